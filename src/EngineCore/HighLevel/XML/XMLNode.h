@@ -1,0 +1,92 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/Array.h"
+#include "EngineCore/LowLevel/Core/Buffer.h"
+#include "EngineCore/LowLevel/Core/Memory.h"
+#include "EngineCore/LowLevel/Core/String.h"
+
+namespace Corvane::EngineCore {
+
+struct XMLAttr : Allocated<Memory::kGeneral> {
+    String name;
+    String value;
+};
+
+/// A node of an XML tree; owns its attributes and children. A node with a value takes no children.
+class XMLNode : public Allocated<Memory::kGeneral> {
+public:
+    enum Type : uint8_t {
+        kElement = 1,
+        kProcessingInstruction = 2,
+        kComment = 3,
+        kCDATA = 4,
+        kDocumentType = 5,
+        kDocument = 6,
+    };
+
+    explicit XMLNode(Type type = kElement) : m_type(type) {}
+    XMLNode(const XMLNode&) = delete;
+    XMLNode& operator=(const XMLNode&) = delete;
+    ~XMLNode() { RemoveAll(); }
+
+    /// A new element; null texts are empty.
+    static XMLNode* CreateNode(const char* name, const char* value = nullptr);
+    /// A deep copy without a parent.
+    XMLNode* CopyBranch() const;
+
+    Type GetType() const { return m_type; }
+    const String& GetName() const { return m_name; }
+    const String& GetValue() const { return m_value; }
+    void SetName(const char* name) { m_name = name; }
+    void SetValue(const char* value) { m_value = value; }
+
+    XMLNode* Parent() const { return m_parent; }
+    uint32_t GetIndex() const { return m_index; }
+    uint32_t GetChildCount() const { return m_children.GetCount(); }
+    XMLNode* GetChild(uint32_t index) const;
+    XMLNode* GetChild(const char* name) const;
+    /// Without a name, the first child of any type.
+    XMLNode* FirstChildElement(const char* name = nullptr) const;
+    XMLNode* NextSiblingElement(const char* name = nullptr) const;
+
+    /// These take the node over and give it back, or give null and leave it with the caller when refused.
+    XMLNode* AppendChild(XMLNode* node) { return InsertAt(m_children.GetCount(), node); }
+    XMLNode* InsertBeforeChild(const XMLNode* child, XMLNode* node);
+    XMLNode* InsertAfterChild(const XMLNode* child, XMLNode* node);
+    /// These insert a new element or a deep copy.
+    XMLNode* AppendChild(const char* name, const char* value = nullptr);
+    XMLNode* AppendChild(const XMLNode& node);
+    XMLNode* InsertBeforeChild(const XMLNode* child, const XMLNode& node);
+    XMLNode* InsertAfterChild(const XMLNode* child, const XMLNode& node);
+
+    void RemoveChildAt(uint32_t index);
+    bool RemoveChild(XMLNode* node);
+    /// Children and attributes.
+    void RemoveAll();
+
+    uint32_t GetAttrCount() const { return m_attributes.GetCount(); }
+    XMLAttr* GetAttr(uint32_t index) const;
+    XMLAttr* GetAttr(const char* name) const;
+    /// The value of the attribute, or null.
+    const char* Attribute(const char* name) const;
+    /// Does not look for an attribute of the same name.
+    XMLAttr* AppendAttr(const char* name, const char* value);
+    void RemoveAttrAt(uint32_t index);
+    bool RemoveAttr(XMLAttr* attribute);
+
+    /// Appends the node as XML text; each line is indented by one tab per level from `indentation` on.
+    void GetXML(Buffer& text, uint32_t indentation = 0) const;
+
+private:
+    XMLNode* InsertAt(uint32_t index, XMLNode* node);
+
+    Type m_type;
+    uint32_t m_index = 0;
+    XMLNode* m_parent = nullptr;
+    String m_name;
+    String m_value;
+    Array<XMLAttr*> m_attributes;
+    Array<XMLNode*> m_children;
+};
+
+}  // namespace Corvane::EngineCore

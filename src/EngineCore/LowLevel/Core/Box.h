@@ -1,0 +1,39 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/Math.h"
+#include "EngineCore/LowLevel/Core/Vector3.h"
+
+namespace Corvane::EngineCore {
+
+struct Matrix44;
+
+/// An axis-aligned box.
+struct Box {
+    Vector3 min;
+    Vector3 max;
+
+    /// A box that takes the extent of the first thing it is extended by.
+    static Box Nothing() {
+        constexpr float far = Math::kLargest;
+        return {{far, far, far}, {-far, -far, -far}};
+    }
+
+    bool IsNull() const { return min == Vector3() && max == Vector3(); }
+    Vector3 GetCenter() const { return (min + max) * 0.5f; }
+    float GetDiagonal() const { return min.DistTo(max); }
+    Vector3 GetCorner(int index) const {
+        return {index & 1 ? max.x : min.x, index & 2 ? max.y : min.y, index & 4 ? max.z : min.z};
+    }
+
+    void Extend(const Vector3& point);
+    void Extend(const Box& other);
+    /// The box around this one's transformed corners.
+    Box GetTransformed(const Matrix44& matrix) const;
+
+    bool Contains(const Vector3& point) const;
+    bool Intersect(const Box& other) const;
+    /// Whether the triangle meets the box.
+    bool Intersect(const Vector3& a, const Vector3& b, const Vector3& c) const;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <type_traits>
+
+#include "EngineCore/LowLevel/Core/Array.h"
+#include "EngineCore/LowLevel/Core/Buffer.h"
+#include "EngineCore/LowLevel/Core/String.h"
+#include "EngineCore/LowLevel/Core/Thread.h"
+
+namespace Corvane::EngineCore {
+
+struct Vector2;
+struct Vector3;
+struct Vector4;
+struct Quaternion;
+struct GFXColor;
+struct Wave;
+
+/// A whole file in memory, read or written in binary (little-endian) or as text.
+///
+/// A read past the end of the file or of the innermost open section gives zeros or empty texts and sets
+/// `HasOverrun`, so that a reader may check once at its end. Counts that size an allocation are checked first, with
+/// `CanHold`.
+class File {
+public:
+    /// May replace the path by that of a local copy, and tells from where on to read it.
+    using OpenCacheFileCallback = bool (*)(String& path, Buffer* data, float* progress, uint32_t& offset,
+                                           uint32_t& size, void* owner);
+    using CloseCacheFileCallback = bool (*)(const String& path, void* owner);
+
+    File() = default;
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+    ~File() { Close(); }
+
+    /// Looks for the path in the read-ahead data, the packs, the cache hook and the disk, in this order. Texts end
+    /// at the separators; without separators a text goes up to the file's end. A streamed file may still be growing.
+    bool OpenForLoad(const String& path, bool binary = true, const char* separators = " ", bool streamed = false);
+    /// Nothing touches the disk before `Close`.
+    bool OpenForSave(const String& path, bool binary = true, uint32_t reserve = 0);
+    /// False when a file opened for saving could not be written; the old file then stands as it was.
+    bool Close();
+    bool IsOpen() const { return m_mode != Mode::kClosed; }
+
+    const String& GetPath() const { return m_path; }
+    uint32_t GetSize() const { return m_data.GetSize(); }
+    uint32_t GetPosition() const { return m_position; }
+    void SetPosition(uint32_t position) { m_position = position; }
+    /// Bytes up to the end of the innermost open section, or of the file.
+    uint32_t GetBytesLeft() const;
+    /// Whether `count` elements of at least `elementSize` bytes can still follow.
+    bool CanHold(uint32_t count, uint32_t elementSize) const;
+    bool HasOverrun() const { return m_overrun; }
+
+    /// The content, which grows while the file is streamed.
+    Buffer& GetStream() { return m_data; }
+    void LockStream(bool lock);
+    bool IsStreaming() const { return m_streaming; }
+
+    /// A section is a 32-bit byte count and its content; a reader leaves at its end, whatever it took.
+    bool BeginWriteSection();
+    void EndWriteSection();
+    bool BeginReadSection();
+    void EndReadSection();
+    uint32_t GetCurrentSectionSize() const;
+
+    /// False when the elements are not all there; the rest is then zero.
+    bool ReadBuffer(void* data, uint32_t elementSize, uint32_t count);
+    bool WriteBuffer(const void* data, uint32_t elementSize, uint32_t count);
+    /// A 32-bit size and zlib data.
+    bool ReadCompressedBuffer(void* data, uint32_t size);
+    bool WriteCompressedBuffer(const void* data, uint32_t size);
+
+    template <typename T>
+        requires std::is_arithmetic_v<T> || std::is_enum_v<T>
+    File& operator<<(T value) {
+        WriteBuffer(&value, sizeof(T), 1);
+        return *this;
+    }
+    template <typename T>
+        requires std::is_arithmetic_v<T> || std::is_enum_v<T>
+    File& operator>>(T& value) {
+        ReadBuffer(&value, sizeof(T), 1);
+        return *this;
+    }
+    File& operator>>(bool& value);
+    File& operator<<(const char* text) { return *this << String(text); }
+    File& operator<<(const String& text);
+    File& operator>>(String& text);
+    File& operator<<(const Vector2& value);
+    File& operator>>(Vector2& value);
+    File& operator<<(const Vector3& value);
+    File& operator>>(Vector3& value);
+    File& operator<<(const Vector4& value);
+    File& operator>>(Vector4& value);
+    File& operator<<(const Quaternion& value);
+    File& operator>>(Quaternion& value);
+    File& operator<<(const GFXColor& value);
+    File& operator>>(GFXColor& value);
+    File& operator<<(const Wave& value);
+    File& operator>>(Wave& value);
+
+    /// The CRC-32 that an open pack stores for the path; 0 when none holds it.
+    static uint32_t GetCRC(const String& path);
+    /// One hook in the process; null removes it.
+    static void SetOpenCacheFileCallback(OpenCacheFileCallback callback, void* owner);
+    static void SetCloseCacheFileCallback(CloseCacheFileCallback callback, void* owner);
+
+private:
+    friend class FileManager;
+
+    enum class Mode : uint8_t { kClosed, kLoad, kSave };
+    struct Section {
+        uint32_t start;
+        uint32_t size;
+    };
+
+    Mode m_mode = Mode::kClosed;
+    bool m_binary = true;
+    bool m_overrun = false;
+    bool m_fromCacheHook = false;
+    std::atomic<bool> m_streaming = false;
+    String m_path;
+    String m_separators;
+    Buffer m_data;
+    uint32_t m_position = 0;
+    Array<Section> m_sections;
+    Thread::Mutex m_streamMutex;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,116 @@
+#pragma once
+
+#include <cstdint>
+
+#include "EngineCore/LowLevel/Core/Buffer.h"
+#include "EngineCore/LowLevel/Core/String.h"
+#include "EngineCore/LowLevel/Core/Thread.h"
+
+namespace Corvane::EngineCore {
+
+/// Image files and pixel blocks in memory. Pixels are rows of `bytesPerPixel` bytes a pixel in the order
+/// R, G, B (, A). Every function answers whether it could.
+class ImageUtils {
+public:
+    /// Pixel formats; the numbers are those of stored files.
+    enum Format : uint8_t {
+        kNoFormat = 0,
+        kRGB = 1,
+        kBGR = 2,
+        kRGBA = 3,
+        kRGBA4 = 4,  ///< this and the following even codes hold the same bytes as the code before them
+        kBGRA = 5,
+        kBGRA4 = 6,
+        kARGB = 7,
+        kARGB4 = 8,
+        kABGR = 9,
+        kABGR4 = 10,
+        kDXT1 = 11,
+        kDXT3 = 12,
+        kDXT5 = 13,
+        kDepth32 = 14,
+        kDepth24 = 15,
+        kDepth16 = 16,
+        kTexel32 = 17,
+        kPVRTC2 = 18,
+        kPVRTC4 = 19,
+        kPVRTCA2 = 20,
+        kPVRTCA4 = 21,
+        kTexel16 = 22,
+        kETC1 = 23,
+    };
+
+    struct Header {
+        uint32_t width = 0;
+        uint32_t height = 0;
+        uint32_t bytesPerPixel = 0;  ///< after decoding
+        Format format = kNoFormat;
+        uint32_t mipCount = 1;
+        uint32_t dataOffset = 0;  ///< of the first level in the file
+    };
+
+    static bool ReadHeaderInfosTGA(const uint8_t* data, uint32_t size, Header& header);
+    static bool ReadHeaderInfosJPG(const uint8_t* data, uint32_t size, Header& header);
+    static bool ReadHeaderInfosBMP(const uint8_t* data, uint32_t size, Header& header);
+    static bool ReadHeaderInfosDDS(const uint8_t* data, uint32_t size, Header& header);
+    /// PVRTC, and ETC1 in the same container.
+    static bool ReadHeaderInfosPVR(const uint8_t* data, uint32_t size, Header& header);
+
+    /// Decode a whole file's first level into the pixels that its header announces. Row 0 is the bottom of the
+    /// picture.
+    static bool DecompressTGA(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
+    static bool DecompressJPG(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
+    static bool DecompressBMP(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
+    static bool DecompressDDS(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
+    static bool DecompressPVR(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
+
+    /// The bytes of one level in a compressed format, 0 for other formats.
+    static uint32_t GetCompressedSize(Format format, uint32_t width, uint32_t height);
+    /// Decodes one level of any compressed format into RGB (DXT1, PVRTC without alpha, ETC1) or RGBA.
+    static bool DecompressLevel(Format format, uint32_t width, uint32_t height, const uint8_t* source,
+                                uint32_t sourceSize, uint8_t* destination);
+    static bool DecompressR5G6B5(uint32_t width, uint32_t height, const uint8_t* source, uint8_t* destination);
+
+    /// Encode pixels into a file in memory; `bottomFirst` tells that row 0 is the bottom of the picture.
+    static bool CompressTGA(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
+                            Buffer& file, bool runLength, bool keepChannelOrder = false);
+    static bool CompressJPG(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
+                            Buffer& file, uint8_t quality);
+    static bool CompressBMP(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
+                            Buffer& file);
+    static bool CompressPPM(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
+                            Buffer& file);
+    static bool WriteTGA(const String& path, uint32_t width, uint32_t height, uint32_t bytesPerPixel,
+                         const uint8_t* pixels, bool runLength, bool keepChannelOrder = false);
+
+    /// Converts between formats 1 to 10; a missing alpha becomes 255. Source and destination may be the same.
+    static bool Convert(uint32_t width, uint32_t height, const uint8_t* source, Format sourceFormat,
+                        uint8_t* destination, Format destinationFormat);
+    static bool Resample(uint32_t sourceWidth, uint32_t sourceHeight, uint32_t bytesPerPixel, const uint8_t* source,
+                         uint32_t width, uint32_t height, uint8_t* destination);
+    /// Reverses the order of the rows, or of the pixels in each row.
+    static bool Flip(uint32_t width, uint32_t height, uint32_t bytesPerPixel, uint8_t* pixels, bool vertically);
+
+    /// Decodes a JPEG file on its own thread into RGB pixels of the size asked for.
+    class JPGDecompressor : public Thread {
+    public:
+        JPGDecompressor(Buffer&& file, uint32_t width, uint32_t height);
+        ~JPGDecompressor() override { Wait(); }
+
+        uint32_t GetWidth() const { return m_width; }
+        uint32_t GetHeight() const { return m_height; }
+        /// The pixels once the thread has ended, or null when the file could not be decoded.
+        const uint8_t* GetPixels() const { return m_pixels.GetData(); }
+
+    protected:
+        void Run() override;
+
+    private:
+        Buffer m_file;
+        Buffer m_pixels;
+        uint32_t m_width;
+        uint32_t m_height;
+    };
+};
+
+}  // namespace Corvane::EngineCore

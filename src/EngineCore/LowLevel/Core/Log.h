@@ -1,0 +1,41 @@
+#pragma once
+
+#include <functional>
+
+namespace Corvane::EngineCore {
+
+class Log {
+public:
+    enum Category {
+        kGeneral = 0,
+        kDebug = 1,
+        kRendering = 2,
+        kLoadSave = 3,
+        kImportExport = 4,
+        kScripting = 5,
+        kGame = 6,
+        kSound = 7,
+        kHUD = 8,
+        kAnimation = 9,
+        kNetwork = 116,
+    };
+    /// Hears every line before the file does.
+    using Callback = std::function<void(int category, const char* text)>;
+
+    static void Message(int category, const char* text);
+    static void Warning(int category, const char* text);
+    static void Error(int category, const char* text);
+    static void MessageF(int category, const char* format, ...) __attribute__((format(printf, 2, 3)));
+    static void WarningF(int category, const char* format, ...) __attribute__((format(printf, 2, 3)));
+    static void ErrorF(int category, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+    static void SetCallback(Callback callback);
+    /// Starts a new log file; a null path closes the current one.
+    static bool SetOutputFile(const char* path);
+
+    static void RegisterCategory(int category, const char* name);
+    /// The registered name, or the number as a text.
+    static const char* GetCategoryName(int category);
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/Vector3.h"
+
+namespace Corvane::EngineCore {
+
+/// The points p with n·p + d = 0.
+struct Plane {
+    Vector3 normal;
+    float distance = 0;
+
+    Plane() = default;
+    Plane(const Vector3& normal, float distance) : normal(normal), distance(distance) {}
+    Plane(const Vector3& normal, const Vector3& point);
+
+    /// Positive on the normal's side.
+    float GetDistanceTo(const Vector3& point) const { return normal.Dot(point) + distance; }
+    /// The point that three planes share; false when two of them are as good as parallel.
+    bool ComputeIntersectionPoint(const Plane& second, const Plane& third, Vector3& point) const;
+};
+
+}  // namespace Corvane::EngineCore

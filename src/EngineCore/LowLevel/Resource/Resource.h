@@ -1,0 +1,106 @@
+#pragma once
+
+#include <memory>
+
+#include "EngineCore/LowLevel/Core/File.h"
+#include "EngineCore/LowLevel/Core/String.h"
+#include "EngineCore/LowLevel/Resource/EditionData.h"
+#include "EngineCore/LowLevel/Resource/RefCounter.h"
+#include "EngineCore/LowLevel/Resource/ResourceRef.h"
+
+namespace Corvane::EngineCore {
+
+class ResourceFactory;
+
+/// Base of everything that is loaded by kind and name.
+class Resource : public RefCounter {
+public:
+    enum Type : uint8_t {
+        kNoType = 0,
+        kTexture = 1,
+        kMesh = 2,
+        kMaterial = 3,
+        kFont = 4,
+        kScript = 5,
+        kAIModel = 8,
+        kAnimClip = 9,
+        kAnimBank = 10,
+        kSkeleton = 11,
+        kSound = 12,
+        kMusic = 13,
+        kParticleSystem = 14,
+        kCursor = 15,
+        kMovie = 16,
+        kTextureClip = 17,
+        kSoundBank = 18,
+        kHUDTemplate = 19,
+        kPolygonTrail = 20,
+        kTextureCube = 21,
+        kRenderMap = 22,
+        kHeightMap = 23,
+        kPixelMap = 24,
+        kTypeCount = 25,
+    };
+    enum Flags : uint8_t {
+        kCanBeSaved = 0x02,
+        kModified = 0x04,
+        kPersistent = 0x08,
+    };
+    /// Begins the name of a resource that the authoring tool is importing; never stored.
+    static constexpr const char* kImportMarker = "@@ImPOrT@@";
+
+    Type GetType() const { return m_type; }
+    const String& GetName() const { return m_name; }
+    String GetNameForSave() const;
+    virtual void SetName(const String& name) { m_name = name; }
+
+    bool HasFlag(Flags flag) const { return m_flags & flag; }
+    void SetFlag(Flags flag, bool value) { m_flags = value ? m_flags | flag : m_flags & ~flag; }
+    virtual bool HasBeenModified() const { return HasFlag(kModified); }
+
+    /// Appends what this resource refers to, of one kind or of every kind; tells whether it added any.
+    virtual bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const;
+    virtual uint32_t ComputeDeviceMemoryUsed() const { return 0; }
+    virtual uint32_t ComputeSystemMemoryUsed() const { return 0; }
+
+    virtual bool Load() { return false; }
+    virtual bool Reload() { return Load(); }
+    virtual bool Save() { return false; }
+    /// Called once per drawn frame for a pending resource, until it answers true.
+    virtual bool FinishLoading() { return true; }
+    virtual bool CheckIntegrity() { return true; }
+    /// Makes this resource a copy of another of its kind.
+    virtual bool Duplicate(const Resource&) { return false; }
+
+    void Release() override;
+
+    /// The one factory of the engine.
+    static ResourceFactory* GetFactory();
+
+    /// The resource's file without looking at its content; the kind's own extension unless one is given.
+    bool OpenForLoad(File& file, bool binary, const char* extension = nullptr) const;
+    bool OpenForSave(File& file, bool binary) const;
+    /// Every engine file begins with a tag and a version. A version above `newestVersion` loads with a warning.
+    bool OpenForLoadAndCheckHeader(File& file, uint8_t& version, uint8_t newestVersion);
+    bool OpenForSaveAndSaveHeader(File& file, uint8_t version) const;
+
+    /// Only resources of the editor have edition data.
+    EditionData* GetEditionData() const { return m_editionData.get(); }
+    void LoadEditionData();
+    bool SaveEditionData();
+
+protected:
+    explicit Resource(Type type);
+    ~Resource() override;
+
+private:
+    String GetEditionPath(const String& name) const;
+
+    Type m_type;
+    uint8_t m_flags = 0;
+    uint8_t m_headerKind;
+    String m_name;
+    std::unique_ptr<EditionData> m_editionData;
+};
+
+}  // namespace Corvane::EngineCore
