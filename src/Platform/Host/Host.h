@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+/// What the player asks of the machine it runs on, beyond what SDL, GL and POSIX give. The lowest layer of all: it
+/// knows nothing of the engine. Where a system has no such thing, the answer is neutral.
+namespace Corvane::Host {
+
+/// The folder for configuration, log, saved environments and cache; made when missing. Ends with '/'.
+std::string GetDataFolder();
+/// The folder of the running program. Ends with '/'.
+std::string GetProgramFolder();
+
+std::string GetDeviceName();
+std::string GetDeviceModel();
+std::string GetSystemVersion();
+/// A language code such as "en" or "en_gb", in lower case.
+std::string GetLanguage();
+/// Stays the same on this device; empty when it has none.
+std::string GetUniqueIdentifier();
+
+/// Opens the address with the user's own program for it, without a shell.
+bool OpenURL(const std::string& url);
+
+void SetScreenTimeoutEnabled(bool enabled);
+void SetScreenOrientation(uint32_t orientation);
+/// Tells the system's own player that a game's music starts or ends.
+void NotifyMusicPlaying(bool playing);
+
+struct Location {
+    float latitude;
+    float longitude;
+    float altitude;
+    float heading;
+};
+bool EnableLocationTracking(bool enabled);
+/// False when there is nothing to read.
+bool GetLocation(Location& location);
+
+/// A full-screen movie that the system plays over the game.
+bool StartOverlayMovie(const std::string& path);
+void StopOverlayMovie();
+bool IsOverlayMoviePlaying();
+
+}  // namespace Corvane::Host
