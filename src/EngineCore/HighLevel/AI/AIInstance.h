@@ -1,0 +1,81 @@
+#pragma once
+
+#include "EngineCore/HighLevel/AI/AIModel.h"
+
+namespace Corvane::EngineCore {
+
+class GamePlayer;
+class Object;
+
+/// One AI model at work for an object or a user: its live variables and its current state.
+class AIInstance : public Allocated<Memory::kAI> {
+public:
+    using Variables = Array<AIVariable, Memory::kAI>;
+
+    AIInstance(Object* object, GamePlayer* user) : m_object(object), m_user(user) {}
+    AIInstance(const AIInstance&) = delete;
+    AIInstance& operator=(const AIInstance&) = delete;
+
+    AIModel* GetModel() const { return m_model; }
+    void SetModel(AIModel* model);
+    Object* GetObject() const { return m_object; }
+    GamePlayer* GetUser() const { return m_user; }
+
+    /// A disabled instance runs no frames; messages still reach it.
+    void Enable(bool enabled) { m_enabled = enabled; }
+    bool IsEnabled() const { return m_enabled; }
+    bool IsInitialized() const { return m_initialized; }
+
+    /// The position of the current state among the model's states, or -1.
+    int GetCurrentState() const { return m_currentState; }
+    void SetCurrentState(int state) { m_currentState = state; }
+
+    /// In the order of the model's variables.
+    Variables& GetVariables() { return m_variables; }
+    AIVariable* GetVariable(const String& name);
+    /// Gives every variable its first value again.
+    bool RebuildVariablesMapping();
+    /// The next call into the instance begins it anew.
+    bool Reinit();
+    /// Takes over the values with which another instance replaces the model's first values.
+    bool Copy(const AIInstance* source);
+    void InvalidateObjectReferences(const Object* object);
+
+    bool Initialize();
+    bool CallHandler(const char* name, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
+    /// Calls a handler for an event of the engine, when the model has one that takes it.
+    void CallBuiltInHandler(const char* name);
+    /// Leaves the current state and enters the named one.
+    bool CallState(const char* name);
+    bool CallStateOnEnter(const char* name);
+    bool CallStateOnLoop(const char* name);
+    bool CallStateOnLeave(const char* name);
+    bool RunOneFrame();
+    void OnObjectActivate();
+    void OnObjectDeactivate();
+
+    bool Save(File& file) const;
+    bool Load(File& file, uint8_t controllerVersion);
+
+    /// The instance whose code is running is the last one pushed.
+    static bool PushRunningInstance(AIInstance* instance);
+    static void PopRunningInstance();
+    static AIInstance* GetRunningInstance();
+    static void EmptyRunningInstanceStack();
+
+private:
+    bool CallBegin();
+    void CallEnd();
+    bool CallStateCallback(const char* name, AIState::Callback callback);
+
+    Ref<AIModel> m_model;
+    bool m_initialized = false;
+    bool m_enabled = true;
+    Object* m_object;
+    GamePlayer* m_user;
+    int m_currentState = -1;
+    Variables m_variables;
+    StringHashTable<AIVariable, Memory::kAI> m_overrides;
+};
+
+}  // namespace Corvane::EngineCore

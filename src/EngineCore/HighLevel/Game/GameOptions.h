@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Corvane::EngineCore {
+
+/// The numbered options of a game, as scripts and files know them. Values are 32-bit words; some hold a float's bits.
+enum GameOption : uint32_t {
+    kOptionFullscreen = 0,
+    kOptionTexturesQuality = 1,
+    kOptionDynamicShadowsQuality = 2,
+    kOptionSwapInterval = 4,
+    kOptionTerrainsQuality = 9,
+    kOptionNetworkStreams = 10,
+    kOptionShadersQuality = 11,
+    kOptionViewportRotation = 12,
+    kOptionAutomaticVirtualKeyboard = 13,
+    kOptionFullscreenWidth = 14,
+    kOptionFullscreenHeight = 15,
+    kOptionDynamicShadowsBufferCount = 16,
+    kOptionDynamicShadowsBufferSize = 17,
+    kOptionDynamicShadowsScreenSpaceBlur = 18,
+    kOptionDynamicShadowsPCFSampleCount = 19,
+    kOptionDynamicShadowsConstantSampling = 20,
+    kOptionHardwareOcclusion = 21,
+    kOptionAudioMasterVolume = 22,
+    kOptionTexturesAnisotropyLevel = 23,
+    kOptionTexturesMipmapBias = 24,
+    kOptionRenderingEnabled = 25,
+    kOptionNetworkStreamsUseBrowser = 26,
+    kOptionMaxEventBouncesPerFrame = 27,
+    kOptionPrioritizeEventBounces = 28,
+    kOptionDumpShaders = 29,
+    kOptionStereoscopic3DMode = 30,
+    kOptionStereoscopic3DSeparation = 31,
+    kOptionStereoscopic3DConvergence = 32,
+    kOptionCount = 64,
+};
+
+}  // namespace Corvane::EngineCore

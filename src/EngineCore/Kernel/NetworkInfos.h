@@ -1,0 +1,31 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/HashTable.h"
+#include "EngineCore/LowLevel/Core/String.h"
+
+namespace Corvane::EngineCore {
+
+/// What scripts see of the network. Servers and sessions are keyed by identifier.
+struct NetworkInfos {
+    struct SessionInfos {
+        String name;
+        uint32_t userCount = 0;
+    };
+    struct ServerInfos {
+        String name;
+        IntegerHashTable<SessionInfos, Memory::kNetwork> sessions;
+    };
+
+    IntegerHashTable<ServerInfos, Memory::kNetwork> servers;
+    uint32_t status = 0;  ///< 0 idle, 1 pending
+    uint32_t currentServer = 0;
+    uint32_t currentServerStatus = 0;  ///< 0 none, 1 asked for, 2 connected
+    float lastPingDelay = 0;
+    float averagePingDelay = 0;
+    uint32_t currentSession = 0;
+    uint32_t currentSessionStatus = 0;  ///< 0 none, 1 asked for, 2 joined
+    String environmentURL;
+    uint8_t environmentMethod = 0;
+};
+
+}  // namespace Corvane::EngineCore
