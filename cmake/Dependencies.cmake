@@ -1,0 +1,10 @@
+# Libraries of the system; scripts/setup installs their packages.
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+pkg_check_modules(SYSTEM_LIBRARIES REQUIRED IMPORTED_TARGET
+    sdl2 SDL2_mixer glesv2 ode zlib libjpeg freetype2 ogg vorbis vorbisenc vorbisfile theora)
+
+add_library(corvane_dependencies INTERFACE)
+target_link_libraries(corvane_dependencies INTERFACE
+    PkgConfig::SYSTEM_LIBRARIES Threads::Threads ${CMAKE_DL_LIBS})

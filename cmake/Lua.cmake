@@ -1,0 +1,98 @@
+# Lua 5.1.5 with 32-bit float numbers, built from the distribution's source package. Its source is fetched
+# and prepared once per user; all build folders share it.
+
+set(luaArchiveName lua5.1_5.1.5.orig.tar.gz)
+set(luaArchiveHash 2640fc56a795f29d28ef15e13c34a47e223960b0240e8cb0a82d9b0738695333)
+
+if(NOT "$ENV{XDG_CACHE_HOME}" STREQUAL "")
+    set(corvaneCache "$ENV{XDG_CACHE_HOME}/corvane")
+elseif(NOT "$ENV{HOME}" STREQUAL "")
+    set(corvaneCache "$ENV{HOME}/.cache/corvane")
+else()
+    set(corvaneCache "${CMAKE_BINARY_DIR}")
+endif()
+set(CORVANE_CACHE "${corvaneCache}" CACHE PATH "Folder for what is fetched once")
+
+# The folder's name changes with this recipe, so an older one is never taken for it.
+file(SHA256 "${CMAKE_CURRENT_LIST_FILE}" luaRecipe)
+string(SUBSTRING "${luaRecipe}" 0 12 luaRecipe)
+set(luaFolder "${CORVANE_CACHE}/lua-5.1.5-${luaRecipe}")
+
+# Replaces text that must be there: an edit that no longer applies stops the build.
+function(corvane_edit file old new)
+    file(READ "${file}" text)
+    string(FIND "${text}" "${old}" position)
+    if(position EQUAL -1)
+        message(FATAL_ERROR "Can't edit ${file}: it does not contain \"${old}\".")
+    endif()
+    string(REPLACE "${old}" "${new}" text "${text}")
+    file(WRITE "${file}" "${text}")
+endfunction()
+
+function(corvane_fetch_lua archive)
+    if(NOT EXISTS "${archive}")
+        message(STATUS "Fetching the source of Lua")
+        execute_process(COMMAND "${CMAKE_SOURCE_DIR}/scripts/fetch-lua" "${archive}"
+            RESULT_VARIABLE result OUTPUT_VARIABLE output ERROR_VARIABLE output)
+        if(NOT result EQUAL 0)
+            message(FATAL_ERROR "${output}\nCould not fetch the source of Lua 5.1.5. Check the network and "
+                "run it again, or put ${luaArchiveName} there by hand: ${archive}")
+        endif()
+    endif()
+    file(SHA256 "${archive}" hash)
+    if(NOT hash STREQUAL luaArchiveHash)
+        message(FATAL_ERROR "${archive} is not the expected source of Lua 5.1.5. Delete it and run it again.")
+    endif()
+endfunction()
+
+function(corvane_prepare_lua)
+    set(archive "${CORVANE_CACHE}/${luaArchiveName}")
+    corvane_fetch_lua("${archive}")
+
+    # Several builds may do this at once: each prepares a copy of its own, the first one to finish counts.
+    string(RANDOM LENGTH 8 name)
+    set(copy "${luaFolder}.${name}")
+    set(source "${copy}/lua-5.1.5/src")
+    file(ARCHIVE_EXTRACT INPUT "${archive}" DESTINATION "${copy}")
+
+    # Numbers are 32-bit floats.
+    set(config "${source}/luaconf.h")
+    corvane_edit("${config}" "#define LUA_NUMBER_DOUBLE\n" "")
+    corvane_edit("${config}" "#define LUA_NUMBER\tdouble" "#define LUA_NUMBER\tfloat")
+    corvane_edit("${config}" "#define LUA_NUMBER_SCAN\t\t\"%lf\"" "#define LUA_NUMBER_SCAN\t\t\"%f\"")
+    corvane_edit("${config}" "#define LUA_NUMBER_FMT\t\t\"%.14g\"" "#define LUA_NUMBER_FMT\t\t\"%g\"")
+    corvane_edit("${config}" "strtod((s), (p))" "strtof((s), (p))")
+    # Error positions have room for long script names.
+    corvane_edit("${config}" "#define LUA_IDSIZE\t60" "#define LUA_IDSIZE\t255")
+    # Long strings and comments may contain others, as in Lua 5.0.
+    corvane_edit("${config}" "#define LUA_COMPAT_LSTR\t\t1" "#define LUA_COMPAT_LSTR\t\t2")
+    # The stack must also hold the fixed parameters of a function with variable ones (CVE-2014-5461).
+    corvane_edit("${source}/ldo.c" "luaD_checkstack(L, p->maxstacksize)"
+        "luaD_checkstack(L, p->maxstacksize + p->numparams)")
+
+    file(RENAME "${copy}" "${luaFolder}" RESULT result)
+    file(REMOVE_RECURSE "${copy}")
+    if(NOT EXISTS "${luaFolder}")
+        message(FATAL_ERROR "Can't write to ${CORVANE_CACHE}. Give another folder with -DCORVANE_CACHE=…")
+    endif()
+endfunction()
+
+if(NOT EXISTS "${luaFolder}")
+    corvane_prepare_lua()
+endif()
+
+set(luaSource "${luaFolder}/lua-5.1.5/src")
+file(GLOB luaLibrarySources "${luaSource}/*.c")
+list(REMOVE_ITEM luaLibrarySources
+    "${luaSource}/lua.c" "${luaSource}/luac.c" "${luaSource}/print.c" "${luaSource}/ldebug.c")
+
+add_library(corvane_lua STATIC ${luaLibrarySources}
+    src/EngineCore/External/LUA/Lua50.c src/EngineCore/External/LUA/ldebug_corvane.c)
+target_include_directories(corvane_lua SYSTEM PUBLIC "${luaSource}")
+target_compile_options(corvane_lua PRIVATE -w)
+target_link_libraries(corvane_lua PUBLIC m)
+
+# Compiles scripts to the bytecode that this configuration reads.
+add_executable(corvane_luac "${luaSource}/luac.c" "${luaSource}/print.c")
+target_compile_options(corvane_luac PRIVATE -w)
+target_link_libraries(corvane_luac PRIVATE corvane_lua)
