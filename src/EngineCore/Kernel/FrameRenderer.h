@@ -8,15 +8,33 @@ class GamePlayer;
 class Resource;
 class Scene;
 
+/// What a game's options ask of the renderer, which takes from it what its device can do.
+struct RenderingOptions {
+    bool shadows = true;
+    bool cascadedShadows = true;
+    bool softShadows = true;
+    bool fixedShadowResolution = false;
+    uint8_t shadowCascadeCount = 4;
+    uint8_t shadowSampleCount = 0;  ///< 0, 4 or 8
+    uint16_t shadowMapSize = 1024;
+    bool occlusionCulling = true;
+
+    bool operator==(const RenderingOptions&) const = default;
+};
+
 /// Draws what the kernel asks for.
 class FrameRenderer {
 public:
     virtual ~FrameRenderer() = default;
 
-    /// Readies the user's camera and queues the user's interface for the next drawing.
+    /// Called before each frame.
+    virtual void SetOptions(const RenderingOptions& options) = 0;
+    /// Queues the user's interface for the next drawing.
     virtual void PreparePlayer(GamePlayer* user) = 0;
-    virtual bool Draw(Scene* scene, bool swap) = 0;
-    virtual bool DrawStereo(Scene* scene, float eyeDistance, float focalDistance, uint8_t mode, bool swap) = 0;
+    /// The scene may be null.
+    virtual bool Draw(Scene* scene, bool clear) = 0;
+    virtual bool DrawStereo(Scene* scene, float eyeDistance, float focalDistance, uint8_t mode,
+                            bool clear) = 0;
     virtual bool DrawOverlayMovie(Resource* movie) = 0;
 };
 

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <utility>
 
 #include "EngineCore/HighLevel/Game/PlayerInterface.h"
 #include "EngineCore/Kernel/FrameRenderer.h"
@@ -33,19 +34,21 @@ class SceneFactory;
 class Script;
 class ScriptAPI;
 
-/// The engine's root: it creates and owns the services, runs the games' frames and hands them to the renderer.
+/// The engine's root: it creates and owns the services, runs the games' frames and hands them to the
+/// renderer.
 class Kernel {
 public:
     using Mode = EngineEnvironment::Mode;
 
-    /// The devices beside the graphics, in the order in which they start.
+    /// The devices beside the graphics, in the order in which they are made.
     enum Device : uint8_t {
         kInputDevice,
         kSoundDevice,
-        kMoviePlayer,
+        kMoviePlayer,  ///< a `KernelMoviePlayer`
         kVideoDevice,
         kCameraZoneTracker,
         kWebView,
+        kParticleUpdater,
         kDeviceCount,
     };
 
@@ -55,7 +58,8 @@ public:
         std::function<bool(const String& packURI, const String& configURI)> launchPack;
         std::function<void()> refreshEditorUI;
 
-        std::function<void(const String& name, const String& url, const String& postData, bool stream)> addCacheFile;
+        std::function<void(const String& name, const String& url, const String& postData, bool stream)>
+            addCacheFile;
         std::function<bool(const String& name)> deleteCacheFile;
         std::function<void(const String& name)> pauseCacheFileReceive;
         std::function<void(const String& name)> resumeCacheFileReceive;
@@ -67,24 +71,46 @@ public:
 
         std::function<void(uint16_t port)> networkCreateHost;
         std::function<void(uint16_t port)> networkSearchLANServer;
-        std::function<void(const String& url, const String& login, const String& password)> networkAuthenticate;
+        std::function<void(const String& url, const String& login, const String& password)>
+            networkAuthenticate;
         std::function<void()> networkDisconnect;
+    };
+
+    /// Makes a game the current one while it lives. Whoever runs scripts outside the game's frame needs one.
+    class CurrentGame {
+    public:
+        explicit CurrentGame(Game* game) : m_previous(std::exchange(GetInstance()->m_currentGame, game)) {}
+        CurrentGame(const CurrentGame&) = delete;
+        CurrentGame& operator=(const CurrentGame&) = delete;
+        ~CurrentGame() { GetInstance()->m_currentGame = m_previous; }
+
+    private:
+        Game* m_previous;
     };
 
     static Kernel* GetInstance();
 
-    /// Creates the services in their order. Devices start later, with the first pack.
+    /// Creates the services in their order. Devices start later, with the first pack. False when it has run
+    /// already.
     bool Init(Mode mode);
+    /// Games must have been released before.
     void Shutdown();
     bool IsInitialized() const { return m_initialized; }
     /// From now on frames and drawings return at once.
     void SetWillShutdown() { m_willShutdown = true; }
     bool WillShutdown() const { return m_willShutdown; }
     Mode GetMode() const { return EngineEnvironment::Get().mode; }
+    /// Whether the player runs within another program.
+    bool IsEmbedded() const { return m_isEmbedded; }
+    void SetEmbedded(bool embedded) { m_isEmbedded = embedded; }
 
     /// One frame of every running game, then its picture.
     void RunOneFrame();
+    /// Draws the current game or, without one, the scene for the main render target.
     void Render(bool swap);
+
+    /// Until what is still loading is there, or gives up.
+    void WaitForPendingResources();
 
     // Services. Each is null before `Init` and after `Shutdown`.
     ObjectFactory* GetObjectFactory() const { return m_objectFactory.get(); }
@@ -100,13 +126,26 @@ public:
     NetworkInfos* GetNetworkInfos() const { return m_networkInfos.get(); }
     FrameRenderer* GetMainRenderer() const { return m_renderer.get(); }
     const Timer& GetTimer() const { return m_timer; }
+    /// Null for a device that the engine doesn't have.
     KernelDevice* GetDevice(Device device) const { return m_devices[device].get(); }
+    KernelMoviePlayer* GetMoviePlayer() const;
+    /// Calls a function for every device that there is, in their order.
+    template <typename Call>
+    void ForEachDevice(Call call) {
+        for (const std::unique_ptr<KernelDevice>& device : m_devices) {
+            if (device) call(*device);
+        }
+    }
 
     /// How the parts of the engine that are built on the kernel join it, before `Init`.
-    static void SetDeviceCreator(Device device, KernelDevice* (*creator)());
-    static void SetRendererCreator(FrameRenderer* (*creator)());
-    static void SetPlayerInterfaceCreator(PlayerInterface::Creator creator);
-    static PlayerInterface::Creator GetPlayerInterfaceCreator();
+    using DeviceCreator = KernelDevice* (*)();
+    using RendererCreator = FrameRenderer* (*)();
+    static void SetDeviceCreator(Device device, DeviceCreator creator) { s_deviceCreators[device] = creator; }
+    static void SetRendererCreator(RendererCreator creator) { s_rendererCreator = creator; }
+    static void SetPlayerInterfaceCreator(PlayerInterface::Creator creator) {
+        s_playerInterfaceCreator = creator;
+    }
+    static PlayerInterface::Creator GetPlayerInterfaceCreator() { return s_playerInterfaceCreator; }
 
     /// The game whose frame or script call is under way.
     Game* GetCurrentGame() const { return m_currentGame; }
@@ -158,11 +197,21 @@ private:
     Kernel();
     ~Kernel();
 
-    /// Where the game's file layout puts a cache file; empty, with a warning, for a name without a proper ending.
+    /// Null, with one warning, while there is nothing to draw with.
+    FrameRenderer* GetOrCreateRenderer();
+    void DrawGame(FrameRenderer& renderer, Game& game);
+
+    /// Where the game's file layout puts a cache file; empty, with a warning, for a name without a proper
+    /// ending and for one that leads out of the game's folder.
     static String GetCachePath(const String& name);
+
+    static inline DeviceCreator s_deviceCreators[kDeviceCount] = {};
+    static inline RendererCreator s_rendererCreator = nullptr;
+    static inline PlayerInterface::Creator s_playerInterfaceCreator = nullptr;
 
     bool m_initialized = false;
     bool m_willShutdown = false;
+    bool m_isEmbedded = false;
     Timer m_timer;
     std::unique_ptr<ObjectFactory> m_objectFactory;
     std::unique_ptr<ObjectModelFactory> m_objectModelFactory;
@@ -180,6 +229,7 @@ private:
     HostServices m_host;
     Game* m_currentGame = nullptr;
     Scene* m_sceneToRender = nullptr;
+    bool m_hasWarnedOfRenderer = false;
     Ref<Script> m_lastAIErrorScript;
 };
 

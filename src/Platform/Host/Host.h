@@ -3,24 +3,28 @@
 #include <cstdint>
 #include <string>
 
-/// What the player asks of the machine it runs on, beyond what SDL, GL and POSIX give. The lowest layer of all: it
-/// knows nothing of the engine. Where a system has no such thing, the answer is neutral.
+/// What the player asks of the machine it runs on, beyond what SDL, GL and POSIX give. The lowest layer of
+/// all: it knows nothing of the engine. Where a system has no such thing, the answer is neutral.
 namespace Corvane::Host {
 
-/// The folder for configuration, log, saved environments and cache; made when missing. Ends with '/'.
+/// The folder for configuration, log, saved environments and cache, named after the program; made when
+/// missing. Ends with '/'.
 std::string GetDataFolder();
 /// The folder of the running program. Ends with '/'.
 std::string GetProgramFolder();
 
 std::string GetDeviceName();
 std::string GetDeviceModel();
+/// Such as "Debian GNU/Linux 12 (bookworm)".
+std::string GetSystemName();
+/// A text that begins with the version's numbers, such as "12" or "24.04".
 std::string GetSystemVersion();
 /// A language code such as "en" or "en_gb", in lower case.
 std::string GetLanguage();
 /// Stays the same on this device; empty when it has none.
 std::string GetUniqueIdentifier();
 
-/// Opens the address with the user's own program for it, without a shell.
+/// Opens a web address in the user's browser; refuses addresses of any other kind.
 bool OpenURL(const std::string& url);
 
 void SetScreenTimeoutEnabled(bool enabled);

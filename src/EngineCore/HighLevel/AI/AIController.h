@@ -15,12 +15,12 @@ public:
     Object* GetObject() const { return m_object; }
     GamePlayer* GetUser() const { return m_user; }
 
-    const Array<AIInstance*, Memory::kAI>& GetAIInstances() const { return m_instances; }
+    const Array<Ref<AIInstance>, Memory::kAI>& GetAIInstances() const { return m_instances; }
     /// The first instance whose model has this Lua name, or null.
     AIInstance* GetAIInstance(const String& modelName) const;
     /// Null when there is no model, or an instance of it already.
     AIInstance* AddAIInstance(AIModel* model);
-    /// An instance whose code is running is destroyed when that code has returned.
+    /// An instance may be removed by its own code.
     void RemoveAIInstanceAt(uint32_t index);
     void RemoveAIInstance(AIModel* model);
 
@@ -36,11 +36,21 @@ public:
     bool Load(File& file);
 
 private:
+    /// A run through the instances whose code may remove instances, or destroy the controller.
+    struct Walk {
+        Walk* outer;
+        uint32_t next = 0;
+        bool isControllerGone = false;
+    };
+
+    template <typename Call>
+    void ForEachInstance(Call call);
     void RemoveAllAIInstances();
 
-    Array<AIInstance*, Memory::kAI> m_instances;
+    Array<Ref<AIInstance>, Memory::kAI> m_instances;
     Object* m_object;
     GamePlayer* m_user;
+    Walk* m_walk = nullptr;
 };
 
 }  // namespace Corvane::EngineCore

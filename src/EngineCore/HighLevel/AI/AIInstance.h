@@ -8,13 +8,13 @@ class GamePlayer;
 class Object;
 
 /// One AI model at work for an object or a user: its live variables and its current state.
-class AIInstance : public Allocated<Memory::kAI> {
+///
+/// Its own code may remove it. It lives on until that code has returned, but runs nothing more.
+class AIInstance : public RefCounter, public Allocated<Memory::kAI> {
 public:
     using Variables = Array<AIVariable, Memory::kAI>;
 
     AIInstance(Object* object, GamePlayer* user) : m_object(object), m_user(user) {}
-    AIInstance(const AIInstance&) = delete;
-    AIInstance& operator=(const AIInstance&) = delete;
 
     AIModel* GetModel() const { return m_model; }
     void SetModel(AIModel* model);
@@ -28,7 +28,6 @@ public:
 
     /// The position of the current state among the model's states, or -1.
     int GetCurrentState() const { return m_currentState; }
-    void SetCurrentState(int state) { m_currentState = state; }
 
     /// In the order of the model's variables.
     Variables& GetVariables() { return m_variables; }
@@ -41,15 +40,20 @@ public:
     bool Copy(const AIInstance* source);
     void InvalidateObjectReferences(const Object* object);
 
+    /// Called by the controller when it gives the instance up.
+    void SetRemoved() { m_removed = true; }
+    /// Code that still runs for an instance learns that its object and its user are gone.
+    static void ForgetOwners(const Object* object, const GamePlayer* user);
+
     bool Initialize();
     bool CallHandler(const char* name, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
     /// Calls a handler for an event of the engine, when the model has one that takes it.
     void CallBuiltInHandler(const char* name);
     /// Leaves the current state and enters the named one.
     bool CallState(const char* name);
-    bool CallStateOnEnter(const char* name);
-    bool CallStateOnLoop(const char* name);
-    bool CallStateOnLeave(const char* name);
+    bool CallStateOnEnter(const char* name) { return CallStateCallback(name, AIState::kOnEnter); }
+    bool CallStateOnLoop(const char* name) { return CallStateCallback(name, AIState::kOnLoop); }
+    bool CallStateOnLeave(const char* name) { return CallStateCallback(name, AIState::kOnLeave); }
     bool RunOneFrame();
     void OnObjectActivate();
     void OnObjectDeactivate();
@@ -64,13 +68,16 @@ public:
     static void EmptyRunningInstanceStack();
 
 private:
-    bool CallBegin();
-    void CallEnd();
+    /// Calls a function of the model's table as the running instance.
+    bool Call(const String& functionName, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
     bool CallStateCallback(const char* name, AIState::Callback callback);
+    /// True when there is no current state, or nothing to run in it.
+    bool CallCurrentState(AIState::Callback callback);
 
     Ref<AIModel> m_model;
     bool m_initialized = false;
     bool m_enabled = true;
+    bool m_removed = false;
     Object* m_object;
     GamePlayer* m_user;
     int m_currentState = -1;

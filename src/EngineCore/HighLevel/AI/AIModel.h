@@ -9,10 +9,13 @@
 namespace Corvane::EngineCore {
 
 struct AIVariableTemplate {
+    /// In the designer flags.
+    static constexpr uint8_t kHiddenFromDesigners = 1;
+
     AIVariable initialValue;
     String description;
     uint8_t designerViewType = 0;
-    uint8_t designerFlags = 0;  ///< bit 0 hides the variable from designers
+    uint8_t designerFlags = 0;
     String designerViewParams;
 
     AIVariableTemplate() { initialValue.SetType(AIVariable::kNumber); }
@@ -24,6 +27,8 @@ struct AIFunction {
 
 struct AIState {
     enum Callback : uint8_t { kOnEnter = 0, kOnLoop = 1, kOnLeave = 2, kCallbackCount = 3 };
+    /// What follows the state's name in the names of its functions.
+    static constexpr const char* kCallbackNames[kCallbackCount] = {"_onEnter", "_onLoop", "_onLeave"};
 
     Ref<Script> scripts[kCallbackCount];
     /// Bit n: the body of callback n is empty.
@@ -42,8 +47,8 @@ struct AIHandler {
     bool TakesBuiltInEvents() const { return !(flags & kCustom); }
 };
 
-/// The class of a piece of game logic: variables, functions, states and handlers. Instances run it for an object or a
-/// user.
+/// The class of a piece of game logic: variables, functions, states and handlers. Instances run it for an
+/// object or a user.
 class AIModel : public Resource, public Allocated<Memory::kAI> {
 public:
     struct FunctionDependency {
@@ -67,7 +72,7 @@ public:
     bool Reload() override;
     bool Save() override;
     /// Copies the model's file and its scripts under a new name.
-    bool Duplicate(const String& newName);
+    bool Duplicate(const String& newName) override;
     bool HasBeenModified() const override;
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override;
     /// The scripts that have something to run.
@@ -85,48 +90,107 @@ public:
 
     /// Finds the members of script packages that the compiled code names.
     bool RebuildAPIDependencies(const ScriptAPI* api);
-    const StringHashTable<FunctionDependency>& GetFunctionDependencies() const { return m_functionDependencies; }
-    const StringHashTable<ConstantDependency>& GetConstantDependencies() const { return m_constantDependencies; }
+    const StringHashTable<FunctionDependency>& GetFunctionDependencies() const {
+        return m_functionDependencies;
+    }
+    const StringHashTable<ConstantDependency>& GetConstantDependencies() const {
+        return m_constantDependencies;
+    }
 
     // Editing. Indices are positions in the order of names.
     bool AddVariable(const String& name, AIVariable::Type type);
-    void SetVariableType(uint32_t index, AIVariable::Type type);
-    void SetVariableNumberInitValue(uint32_t index, float value);
-    void SetVariableBooleanInitValue(uint32_t index, bool value);
-    void SetVariableStringInitValue(uint32_t index, const String& value);
-    void SetVariableTableInitValue(uint32_t index, const AIVariable::Table& value);
-    void SetVariableHashTableInitValue(uint32_t index, const AIVariable::VariableHashTable& value);
-    void SetVariableXMLObjectInitValue(uint32_t index, const XMLObject& value);
-    void SetVariableDescription(uint32_t index, const String& description);
-    void SetVariableDesignerViewType(uint32_t index, uint8_t type);
-    void SetVariableDesignerViewParams(uint32_t index, const String& params);
+    void SetVariableType(uint32_t index, AIVariable::Type type) { EditInitialValue(index).SetType(type); }
+    void SetVariableNumberInitValue(uint32_t index, float value) {
+        EditInitialValue(index).SetNumberValue(value);
+    }
+    void SetVariableBooleanInitValue(uint32_t index, bool value) {
+        EditInitialValue(index).SetBooleanValue(value);
+    }
+    void SetVariableStringInitValue(uint32_t index, const String& value) {
+        EditInitialValue(index).SetStringValue(value);
+    }
+    void SetVariableTableInitValue(uint32_t index, const AIVariable::Table& value) {
+        EditInitialValue(index).SetTableValue(value);
+    }
+    void SetVariableHashTableInitValue(uint32_t index, const AIVariable::VariableHashTable& value) {
+        EditInitialValue(index).SetHashTableValue(value);
+    }
+    void SetVariableXMLObjectInitValue(uint32_t index, const XMLObject& value) {
+        EditInitialValue(index).SetXMLObjectValue(value);
+    }
+    void SetVariableDescription(uint32_t index, const String& text) {
+        EditVariable(index).description = text;
+    }
+    void SetVariableDesignerViewType(uint32_t index, uint8_t type) {
+        EditVariable(index).designerViewType = type;
+    }
+    void SetVariableDesignerViewParams(uint32_t index, const String& text) {
+        EditVariable(index).designerViewParams = text;
+    }
     void SetVariableExposedToDesigners(uint32_t index, bool exposed);
-    void RemoveVariable(const String& name);
-    void RemoveAllVariables();
+    void RemoveVariable(const String& name) { Remove(m_variables, name); }
+    void RemoveAllVariables() { RemoveAll(m_variables); }
 
     bool AddFunction(const String& name, const String& author, const String& body);
-    void RemoveFunction(const String& name);
-    void RemoveFunctionAt(uint32_t index);
-    void RemoveAllFunctions();
+    void RemoveFunction(const String& name) { Remove(m_functions, name); }
+    void RemoveFunctionAt(uint32_t index) { RemoveAt(m_functions, index); }
+    void RemoveAllFunctions() { RemoveAll(m_functions); }
 
-    bool AddState(const String& name, const String& author, const String& onEnterBody, const String& onLoopBody,
-                  const String& onLeaveBody);
-    void RemoveState(const String& name);
-    void RemoveStateAt(uint32_t index);
-    void RemoveAllStates();
-    void SetStateAsInitial(uint32_t index);
+    bool AddState(const String& name, const String& author, const String& onEnterBody,
+                  const String& onLoopBody, const String& onLeaveBody);
+    void RemoveState(const String& name) { Remove(m_states, name); }
+    void RemoveStateAt(uint32_t index) { RemoveAt(m_states, index); }
+    void RemoveAllStates() { RemoveAll(m_states); }
+    void SetStateAsInitial(uint32_t index) { m_initialState = m_states.GetKeyAt(index); }
 
     bool AddHandler(const String& name, const String& parameters, bool custom, const String& author,
                     const String& body);
-    void RemoveHandler(const String& name);
-    void RemoveHandlerAt(uint32_t index);
-    void RemoveAllHandlers();
+    void RemoveHandler(const String& name) { Remove(m_handlers, name); }
+    void RemoveHandlerAt(uint32_t index) { RemoveAt(m_handlers, index); }
+    void RemoveAllHandlers() { RemoveAll(m_handlers); }
 
     /// Marks the callbacks and handlers that have nothing to run.
     void Optimize();
 
 private:
     AIModel();
+
+    /// For a change: marks the model as modified.
+    AIVariableTemplate& EditVariable(uint32_t index) {
+        SetFlag(kModified, true);
+        return m_variables.GetValueAt(index);
+    }
+    AIVariable& EditInitialValue(uint32_t index) { return EditVariable(index).initialValue; }
+    template <typename T>
+    void RemoveAt(StringHashTable<T>& members, uint32_t index) {
+        members.RemoveAt(index);
+        SetFlag(kModified, true);
+    }
+    template <typename T>
+    void Remove(StringHashTable<T>& members, const String& name) {
+        if (members.Remove(name)) SetFlag(kModified, true);
+    }
+    template <typename T>
+    void RemoveAll(StringHashTable<T>& members) {
+        members.RemoveAll(true);
+        SetFlag(kModified, true);
+    }
+
+    void CollectScripts(Array<Script*>& scripts, bool withEmptyOnes) const;
+
+    // What stands in the name of a member's script between the model's name and the member's.
+    static constexpr const char* kFunctionScript = "_Function_";
+    static constexpr const char* kStateScript = "_State_";
+    static constexpr const char* kHandlerScript = "_Handler_";
+
+    Ref<Script> CreateScript(const char* kind, const String& member) const;
+    /// Files of older versions name their scripts otherwise; `oldKind` is null for newer ones.
+    Ref<Script> FindScript(const char* kind, const char* oldKind, const String& member) const;
+
+    void LoadVariables(File& file, uint8_t version);
+    void LoadFunctions(File& file, const char* oldKind);
+    void LoadStates(File& file, uint8_t version);
+    void LoadHandlers(File& file, uint8_t version);
 
     uint32_t m_word = 0;  ///< kept as stored in files
     String m_luaName;

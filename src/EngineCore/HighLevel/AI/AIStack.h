@@ -9,7 +9,8 @@ struct lua_State;
 
 namespace Corvane::EngineCore {
 
-/// What scripts and plug-ins hold in place of an engine object: its index, counted from 1, in the running game's list.
+/// What scripts and plug-ins hold in place of an engine object: its index, counted from 1, in the running
+/// game's list.
 struct Handle {
     enum Kind : uint32_t {
         kObject = 2,
@@ -19,7 +20,7 @@ struct Handle {
         kHUDAction = 6,
         kHUDTimer = 7,
         kTable = 8,
-        kServer = 9,  ///< the pointer is the server's identifier
+        kServer = 9,    ///< the pointer is the server's identifier
         kSession = 10,  ///< the pointer is the session's identifier
         kHashTable = 11,
         kXMLObject = 12,
@@ -33,8 +34,8 @@ struct Handle {
     void* pointer;
 };
 
-/// A game's bridge to its one Lua state. No game state lives in Lua, so the Lua state can be thrown away and rebuilt
-/// between frames.
+/// A game's bridge to its one Lua state. No game state lives in Lua, so the Lua state can be thrown away and
+/// rebuilt between frames.
 class AIStack : public Allocated<Memory::kAI> {
 public:
     AIStack();
@@ -42,25 +43,40 @@ public:
     AIStack& operator=(const AIStack&) = delete;
     ~AIStack();
 
-    /// Rebuilds the Lua state from nothing.
+    /// The stack whose scripts or plug-ins are at work, or null.
+    static AIStack* GetRunning() { return s_running; }
+
+    /// Rebuilds the Lua state from nothing. False while scripts run, and without memory for a state.
     bool Reinit();
-    /// Ends the outermost call: empties the Lua stack and drops the temporary handles.
+    /// Ends the outermost call: drops the temporary handles.
     void Reset();
 
     bool LoadScriptAPI(ScriptAPI* api);
     bool LoadNativeAPI(VRNX::AIEngineAPI* api);
 
+    /// The instance for which functions are called from now on. They find its model's table as "this".
     void SetupAIInstance(AIInstance* instance);
-    bool CallFunction(const Array<String, Memory::kAI>& namespaces, const char* modelName, const char* functionName,
-                      uint8_t argumentCount, const AIVariable* arguments);
+    bool CallFunction(const Array<String, Memory::kAI>& namespaces, const char* modelName,
+                      const char* functionName, uint8_t argumentCount, const AIVariable* arguments);
     bool RunScript(Script* script, const AIModel* model);
     bool RunCommand(const char* text);
 
     /// Valid until the outermost call returns.
     uint32_t CreateTemporaryHandle(Handle::Kind kind, void* object);
     /// The object behind a handle of this kind, or null.
-    void* GetHandlePointer(uint32_t handle, Handle::Kind kind) const;
-    const Handle* GetHandle(uint32_t handle) const;
+    void* GetHandlePointer(uint32_t handle, Handle::Kind kind) const {
+        const Handle* found = GetHandle(handle);
+        return found && found->kind == kind ? found->pointer : nullptr;
+    }
+    /// Null when the handle is none, or names nothing.
+    const Handle* GetHandle(uint32_t handle) const {
+        // Handle 0 becomes the largest index.
+        const uint32_t index = handle - 1;
+        return index < m_handles.GetCount() && m_handles[index].pointer ? &m_handles[index] : nullptr;
+    }
+    /// Handles of an object name nothing from now on. Called when an object is destroyed that scripts may
+    /// still hold.
+    void InvalidateHandles(const void* object);
 
     void CallGC(bool forced);
     int GetGCCount() const;
@@ -76,6 +92,7 @@ public:
     /// Hands every engine function to the object under its identifier.
     static bool RegisterNativeAPICallbacks(VRNX::AIEngineAPI* api);
     bool RegisterNativePlugin(VRNX::Plugin* plugin);
+    bool RegisterNativePluginAPIPackages(VRNX::Plugin* plugin);
     bool RegisterAllNativePluginsAPIPackages();
     void UnregisterAllNativePluginsAPIPackages();
     void UnregisterAllNativePlugins();
@@ -92,17 +109,52 @@ public:
     lua_State* GetLuaState() const { return m_lua; }
 
 private:
+    struct RegisteredModel {
+        Ref<AIModel> model;
+        int table;  ///< where Lua's registry keeps the model's table
+    };
+
+    /// Runs code that works with the Lua state, and gives false when it raises an error. Errors leave the
+    /// code with a jump: it must hold nothing that needs a destructor when it calls Lua.
+    template <typename Function>
+    bool Protect(Function function) {
+        const auto run = [](lua_State* lua, void* data) { (*static_cast<Function*>(data))(lua); };
+        return RunProtected(run, &function);
+    }
+    bool RunProtected(void (*run)(lua_State*, void*), void* data);
+
+    void CreateLuaState();
+    void CloseLuaState();
+
+    using Namespaces = Array<String, Memory::kAI>;
+    static void PushNamespace(lua_State* lua, const Namespaces& namespaces);
+    static void PushModelTable(lua_State* lua, const Namespaces& namespaces, const char* modelName);
+    void PushNewModelTable(lua_State* lua, const AIModel* model);
+    /// Sets a field of the table on the stack to a function of the package "ai" that gets the value above the
+    /// table as its first argument. Pops the value.
+    static void SetBoundFunction(lua_State* lua, const char* name, const char* function);
+    /// Adds a member to the table on top of the stack, unless this Lua state has it.
+    void Publish(lua_State* lua, const ScriptAPIFunction* function);
+    void Publish(lua_State* lua, const ScriptAPIConstant* constant);
+    void PublishPluginPackage(lua_State* lua, const VRNX::AIPackage* package);
+
+    static inline AIStack* s_running = nullptr;
+
     AIInstance* m_runningInstance = nullptr;
+    int m_runningTable = 0;  ///< of the running instance's model, as in `RegisteredModel`
     ScriptAPI* m_scriptAPI = nullptr;
-    VRNX::AIEngineAPI* m_engineAPI = nullptr;
     Array<Handle, Memory::kAI> m_handles;
-    PointerHashTable<Ref<AIModel>, Memory::kAI> m_models;
+    PointerHashTable<RegisteredModel, Memory::kAI> m_models;
     StringHashTable<String, Memory::kAI> m_rootTableNames;
     Array<VRNX::Plugin*, Memory::kAI> m_plugins;
     Array<const VRNX::AIFunction*, Memory::kAI> m_pluginFunctions;
-    PointerHashTable<uint8_t, Memory::kAI> m_registeredMembers;  ///< packages, functions and constants that Lua has
+    PointerHashTable<uint8_t, Memory::kAI>
+        m_registeredMembers;  ///< packages, functions and constants that Lua has
     String m_callstackDescription;
     lua_State* m_lua = nullptr;
+    // Where Lua's registry keeps the text "this", and the table of models that could not be registered.
+    int m_thisName = 0;
+    int m_emptyTable = 0;
 };
 
 }  // namespace Corvane::EngineCore

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+#include <variant>
+
 #include "EngineCore/HighLevel/XML/XMLObject.h"
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Core/File.h"
@@ -10,8 +13,8 @@ namespace Corvane::EngineCore {
 
 class Object;
 
-/// A script's typed value. It owns what it holds, and copies are deep; only an object is a weak reference, looked up
-/// each time it is read.
+/// A script's typed value. It owns what it holds, and copies are deep; only an object is a weak reference,
+/// looked up each time it is read.
 class AIVariable {
 public:
     enum Type : uint8_t {
@@ -27,34 +30,36 @@ public:
     using Table = Array<AIVariable>;
     using VariableHashTable = StringHashTable<AIVariable>;
     struct ObjectReference {
-        uint32_t sceneID;  ///< 0 for an object outside every scene
-        uint32_t objectID;  ///< 0 for no object
+        uint32_t sceneID = 0;   ///< 0 for an object outside every scene
+        uint32_t objectID = 0;  ///< 0 for no object
     };
 
     AIVariable() = default;
     AIVariable(const AIVariable& other) { *this = other; }
-    AIVariable(AIVariable&& other) noexcept;
-    ~AIVariable() { SetType(kNil); }
+    AIVariable(AIVariable&& other) noexcept
+        : m_value(std::exchange(other.m_value, Value())), m_status(other.m_status) {}
+    /// The other variable may be an element of this one.
     AIVariable& operator=(const AIVariable& other);
     AIVariable& operator=(AIVariable&& other) noexcept;
 
-    Type GetType() const { return m_type; }
-    /// An empty value of the type; nothing when the type stays the same.
+    Type GetType() const { return Type(m_value.index()); }
+    /// An empty value of the type; nothing when the type stays the same. Without memory the variable is nil.
     void SetType(Type type);
 
     /// The getters answer neutrally when the variable holds another type.
-    float GetNumberValue() const { return m_type == kNumber ? m_number : 0; }
-    bool GetBooleanValue() const { return m_type == kBoolean && m_boolean; }
+    float GetNumberValue() const { return Get(0.0f); }
+    bool GetBooleanValue() const { return Get(false); }
     const String& GetStringValue() const;
-    Table* GetTableValue() const { return m_type == kTable ? m_table : nullptr; }
-    VariableHashTable* GetHashTableValue() const { return m_type == kHashTable ? m_hashTable : nullptr; }
-    XMLObject* GetXMLObjectValue() const { return m_type == kXMLObject ? m_xmlObject : nullptr; }
+    Table* GetTableValue() const { return GetHeld<Table>(); }
+    VariableHashTable* GetHashTableValue() const { return GetHeld<VariableHashTable>(); }
+    XMLObject* GetXMLObjectValue() const { return GetHeld<XMLObject>(); }
     /// Null when the object is gone.
     Object* GetObjectValue() const;
-    ObjectReference GetObjectReference() const { return m_type == kObject ? m_object : ObjectReference{0, 0}; }
+    ObjectReference GetObjectReference() const { return Get(ObjectReference()); }
 
-    void SetNumberValue(float value);
-    void SetBooleanValue(bool value);
+    /// What is given may lie inside what the variable holds.
+    void SetNumberValue(float value) { m_value.emplace<kNumber>(value); }
+    void SetBooleanValue(bool value) { m_value.emplace<kBoolean>(value); }
     void SetStringValue(const String& value);
     void SetTableValue(const Table& value);
     void SetHashTableValue(const VariableHashTable& value);
@@ -68,22 +73,52 @@ public:
     uint16_t GetStatus() const { return m_status; }
     void SetStatus(uint16_t status) { m_status = status; }
 
+    /// The type and the value. Neither objects nor what hash tables hold are stored.
     bool Save(File& file) const;
-    bool Load(File& file);
+    bool Load(File& file) { return Load(file, 0); }
+    /// The value alone; `LoadValue` reads one of the variable's type.
+    void SaveValue(File& file) const;
+    void LoadValue(File& file) { LoadValue(file, 0); }
 
 private:
-    Type m_type = kNil;
-    uint16_t m_status = 0;
-    union {
-        float m_number;
-        bool m_boolean;
-        String* m_string;
-        Table* m_table;
-        ObjectReference m_object;
-        VariableHashTable* m_hashTable;
-        XMLObject* m_xmlObject;
-        uint64_t m_payload = 0;
+    /// Tables in tables of a file may lie this deep; deeper ones are empty. It bounds the stack.
+    static constexpr uint32_t kMaxDepth = 64;
+
+    /// Scripts hold handles of these values, which therefore stay in place while the variable moves.
+    template <typename T>
+    struct Held : Allocated<Memory::kGeneral> {
+        ~Held() { InvalidateHandles(&value); }
+        T value;
     };
+    template <typename T>
+    using HeldPointer = std::unique_ptr<Held<T>>;
+    /// In the order of the types.
+    using Value = std::variant<std::monostate, float, String, bool, HeldPointer<Table>, ObjectReference,
+                               HeldPointer<VariableHashTable>, HeldPointer<XMLObject>>;
+
+    static void InvalidateHandles(const void* value);
+
+    template <typename T>
+    T Get(T neutral) const {
+        const T* value = std::get_if<T>(&m_value);
+        return value ? *value : neutral;
+    }
+    template <typename T>
+    T* GetHeld() const {
+        const HeldPointer<T>* held = std::get_if<HeldPointer<T>>(&m_value);
+        return held ? &(*held)->value : nullptr;
+    }
+    template <typename T>
+    void SetHeld(Type type, const T& value);
+    template <typename T>
+    void CreateHeld();
+
+    bool Load(File& file, uint32_t depth);
+    void LoadValue(File& file, uint32_t depth);
+    void LoadTable(File& file, uint32_t depth);
+
+    Value m_value;
+    uint16_t m_status = 0;
 };
 
 }  // namespace Corvane::EngineCore

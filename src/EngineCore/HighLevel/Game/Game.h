@@ -9,6 +9,7 @@
 #include "EngineCore/HighLevel/Game/GameOptions.h"
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
 #include "EngineCore/HighLevel/Game/MessageManager.h"
+#include "EngineCore/Kernel/FrameRenderer.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
 #include "EngineCore/LowLevel/Core/SharedLibrary.h"
 #include "EngineCore/LowLevel/Resource/Resource.h"
@@ -26,6 +27,29 @@ public:
     static constexpr uint32_t kRuntimeObjectBit = 0x80000000;
     /// As a runtime object's identifier: the next free one.
     static constexpr uint32_t kNextRuntimeObjectID = 0x80000000;
+    static constexpr uint32_t kFirstRuntimeObjectID = 0x80000008;
+
+    struct SceneReference {
+        String name;
+        uint32_t flags;
+    };
+    /// What the game file tells; the game begins with it each time.
+    struct Content {
+        /// By which the players of a session know that theirs is the same game; 0 leaves that to its name.
+        uint32_t sessionKey = 0;
+        /// The AI models that run for the user at this device.
+        Array<String> playerMainAIModels;
+        /// Models of which the user gets an object each in every scene: the first is the main object, the
+        /// first camera the main camera.
+        Array<String> playerMainModels;
+        Array<SceneReference> referencedScenes;
+        /// Kept loaded while the game runs.
+        ResourceRefs additionalResources;
+        Array<String> additionalModels;
+        GamePlayer::Environment playerInitialEnvironment;
+        /// Folders of native plug-ins.
+        Array<String> nativePlugins;
+    };
 
     struct ReferencedScene {
         Ref<Scene> scene;
@@ -36,17 +60,23 @@ public:
     struct HostCallbacks {
         std::function<bool(GamePlayer*, const String& environment)> saveEnvironment;
         std::function<bool(GamePlayer*, const String& environment)> loadEnvironment;
-        std::function<bool(GamePlayer*, const String& environment, const String& variable)> saveEnvironmentVariable;
-        std::function<bool(GamePlayer*, const String& environment, const String& variable)> loadEnvironmentVariable;
+        std::function<bool(GamePlayer*, const String& environment, const String& variable)>
+            saveEnvironmentVariable;
+        std::function<bool(GamePlayer*, const String& environment, const String& variable)>
+            loadEnvironmentVariable;
         std::function<bool(const String& name, const Buffer& image)> screenshot;
         std::function<void(uint32_t option, uint32_t value)> option;
+        /// A movie file below the work path.
         std::function<bool(const String& path)> playExternalOverlayMovie;
         std::function<void()> stopOverlayMovie;
+        /// Without it, the host's movie is over as soon as frames run again.
+        std::function<bool()> isOverlayMoviePlaying;
     };
 
     explicit Game(const String& name);
 
     const String& GetName() const { return m_name; }
+    Content& GetContent() { return m_content; }
     HostCallbacks& GetHostCallbacks() { return m_hostCallbacks; }
     MessageManager* GetMessageManager() { return &m_messageManager; }
     AIStack* GetAIStack() { return &m_aiStack; }
@@ -59,8 +89,12 @@ public:
     const String& GetPackDirectory() const { return m_packDirectory; }
 
     // Running.
+    /// Starts the game, or goes on with a paused one.
     bool Run();
+    /// Tells the scripts, then ends. False when the game doesn't run.
     bool Stop();
+    /// Between `Stop` and `Run`: begins anew. Users and their environments stay.
+    void Reset();
     void Pause(bool paused);
     bool IsRunning() const { return m_running; }
     bool IsPaused() const { return m_paused; }
@@ -75,33 +109,42 @@ public:
     uint32_t GetOption(uint32_t option) const { return option < kOptionCount ? m_options[option] : 0; }
     /// With `apply`, tells the host and brings the option into effect.
     void SetOption(uint32_t option, uint32_t value, bool apply);
+    const RenderingOptions& GetRenderingOptions() const { return m_renderingOptions; }
 
     // Users.
     const IntegerHashTable<GamePlayer*>& GetPlayers() const { return m_players; }
     GamePlayer* GetPlayer(uint32_t id) const;
+    /// The user at this device.
     GamePlayer* GetCurrentPlayer() const { return GetPlayer(m_currentPlayerID); }
     uint32_t GetCurrentPlayerID() const { return m_currentPlayerID; }
-    void SetDefaultPlayerID(uint32_t id) { m_defaultPlayerID = id; }
+    /// The current user, or the one to come, has this identifier from now on.
+    void SetDefaultPlayerID(uint32_t id);
+    /// The user of that identifier, made when missing.
     GamePlayer* CreatePlayer(uint32_t id, bool local);
     void DestroyPlayer(uint32_t id);
 
     // Scenes.
+    /// By the CRC-32 of their names.
     const IntegerHashTable<ReferencedScene>& GetReferencedScenes() const { return m_referencedScenes; }
     Scene* GetReferencedScene(const String& name) const;
     void AddReferencedScene(const String& name, uint32_t flags);
+    /// At the end of the frame, unless it is the current user's scene by then.
     void UnloadReferencedScene(uint32_t sceneID);
     Scene* GetCurrentPlayerScene() const { return m_currentPlayerScene; }
     void SetCurrentPlayerScene(Scene* scene);
+    /// The scene is seen through the user's camera, when it has one.
+    void PrepareCurrentPlayerCamera();
     bool StartCurrentPlayerScenePreloading(Scene* scene);
+    /// 0 to 1, or -1 while no scene is being preloaded.
     float GetCurrentPlayerScenePreloadingStatus() const;
 
     // Objects.
-    /// An object by its identifier and that of its scene, 0 for an object made at run time that is in none.
+    /// An object by its identifier and that of its scene, 0 for one that was made at run time.
     Object* GetObject(uint32_t objectID, uint32_t sceneID) const;
+    /// A copy of the model's object, or an empty object without a model. The game holds its reference.
     Object* CreateRuntimeObject(ObjectModel* model, uint32_t id);
+    /// Deferred, the object stays until the end of the frame. Recursive, the members of a group go with it.
     bool DestroyRuntimeObject(uint32_t id, bool deferred, bool recursive);
-    /// One object whose mesh is that of a whole group of static shapes, or null.
-    Object* CombineRuntimeObjectGroup(Object* group, uint32_t id);
     void ForceObjectModelToBeLoaded(const String& name, bool keep);
     void ForceResourceToBeLoaded(Resource::Type type, const String& name, bool keep);
 
@@ -120,31 +163,74 @@ public:
     void StopOverlayMovie();
     /// Empty while no full-screen movie plays.
     const String& GetOverlayMovieName() const { return m_overlayMovieName; }
+    /// Null while the host plays it.
+    Resource* GetOverlayMovie() const { return m_overlayMovie; }
+    /// Encodes the last frame as the name's ending says, TGA or BMP, for the cache or for the host.
     bool TakeScreenshot(const String& name, bool toTexture, uint16_t width, uint16_t height);
 
     // Native plug-ins.
+    /// The one in the folder of that name below "Plugins/", beside the pack.
     bool RegisterNativePlugin(const String& name);
+    /// One that is linked into the program.
+    bool RegisterStaticallyLinkedNativePluginAt(uint32_t index);
     bool RegisterAllNativePlugins();
     void UnregisterAllNativePlugins();
 
     // The game file.
     bool Load();
-    bool Save();
-    bool Save(File& file) const;
+    bool Save() const;
     bool Load(File& file, uint8_t version);
+    bool Save(File& file) const;
+    bool CreateEditionData();
+    void DestroyEditionData() { m_editionData.reset(); }
     GameEditionData* GetEditionData() const { return m_editionData.get(); }
 
 private:
     struct LoadedPlugin {
         String name;
         SharedLibrary library;
+        bool isRegistered;
     };
 
     ~Game() override;
 
+    void TakeRequests();
+    void UpdateOverlayMovie();
+    void UpdateUsers();
+    void UpdateSceneUsers();
+    void RouteInput();
+    void RunCurrentPlayer();
+    void DeleteQueuedObjects();
+    bool UnloadQueuedScenes();
+
+    void Start();
+    /// Lets go of everything but the users.
+    void Clear();
+    void ApplyOption(uint32_t option);
+    void ApplyShadowsQuality(uint32_t quality);
+
+    void SendUserEvent(const char* handlerName, uint32_t userID);
+    template <typename PushArguments>
+    void SendBuiltInEvent(const char* handlerName, PushArguments pushArguments);
+
+    void UnloadScene(Scene& scene);
+    void CreatePlayerObjects(GamePlayer& user, Scene& scene);
+    void RemoveRuntimeObject(uint32_t id);
+    bool PlayOverlayMovie(const String& name, bool isFile);
+    /// Where a plug-in's files lie; ends with '/'.
+    String GetPluginFolder(const String& name) const;
+
+    void SaveGeneralOptions(File& file) const;
+    void LoadGeneralOptions(File& file);
+    void SaveOptionsData(File& file) const;
+    void LoadOptionsData(File& file);
+    bool SaveEditionData(File& file) const;
+    bool LoadEditionData(File& file, uint8_t version);
+
     String m_name;
+    Content m_content;
     String m_packPath;
-    String m_packDirectory;
+    String m_packDirectory = "./";
     HostCallbacks m_hostCallbacks;
     MessageManager m_messageManager{this};
     AIStack m_aiStack;
@@ -154,15 +240,29 @@ private:
     bool m_stopRequested = false;
     bool m_restartRequested = false;
     uint32_t m_options[kOptionCount] = {};
+    /// Bit n: option n has been set. The others are left to the host.
+    uint64_t m_chosenOptions = 0;
+    RenderingOptions m_renderingOptions;
     IntegerHashTable<GamePlayer*> m_players;
     uint32_t m_currentPlayerID = 0;
-    uint32_t m_defaultPlayerID = 0;
+    /// The other users that the scripts know of.
+    Array<uint32_t> m_sessionUsers;
     IntegerHashTable<ReferencedScene> m_referencedScenes;
-    Scene* m_currentPlayerScene = nullptr;
-    Scene* m_preloadingScene = nullptr;
+    Array<uint32_t> m_scenesToUnload;
+    Ref<Scene> m_currentPlayerScene;
+    /// The scene's own camera, in whose place the user's stands meanwhile.
+    Ref<Object> m_sceneCamera;
+    Ref<Scene> m_preloadingScene;
+    /// Made of the user's models for its scene.
+    Array<uint32_t> m_playerObjects;
     IntegerHashTable<Ref<Object>> m_runtimeObjects;
-    uint32_t m_nextRuntimeObjectID = 0x80000008;
+    Array<uint32_t> m_objectsToDelete;
+    uint32_t m_nextRuntimeObjectID = kFirstRuntimeObjectID;
+    Array<Ref<Resource>> m_forcedResources;
+    Array<Ref<ObjectModel>> m_forcedModels;
     String m_overlayMovieName;
+    Ref<Resource> m_overlayMovie;
+    bool m_hasRegisteredPlugins = false;
     Array<LoadedPlugin> m_plugins;
     std::unique_ptr<GameEditionData> m_editionData;
 };

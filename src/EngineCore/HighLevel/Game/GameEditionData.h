@@ -6,7 +6,8 @@
 
 namespace Corvane::EngineCore {
 
-/// Lines of script that the authoring tool runs when it tests a game. The player keeps them and gives them back.
+/// Lines of script that the authoring tool runs when it tests a game. The player keeps them and gives them
+/// back.
 class GameEditionData {
 public:
     const Array<String>& GetTestScriptCommands() const { return m_commands; }

@@ -29,6 +29,7 @@ public:
     void SetCurrentSceneID(uint32_t id) { m_currentSceneID = id; }
 
     AIController* GetAIController() { return &m_aiController; }
+    /// Null while the engine has no interface to offer.
     PlayerInterface* GetInterface() const { return m_interface.get(); }
     bool CreateHUDTree();
     void DestroyHUDTree() { m_interface.reset(); }
@@ -62,7 +63,9 @@ public:
     float GetSoundSourceRolloffFactor() const { return m_soundRolloffFactor; }
     void SetSoundSourceRolloffFactor(float factor) { m_soundRolloffFactor = factor > 0 ? factor : 0; }
     float GetSoundSourceReferenceDistance() const { return m_soundReferenceDistance; }
-    void SetSoundSourceReferenceDistance(float distance) { m_soundReferenceDistance = distance > 0 ? distance : 0; }
+    void SetSoundSourceReferenceDistance(float distance) {
+        m_soundReferenceDistance = distance > 0 ? distance : 0;
+    }
     const Array<uint32_t>& GetSoundDiffusionList() const { return m_soundDiffusionList; }
     bool AddUserToSoundDiffusionList(uint32_t id);
     void RemoveUserFromSoundDiffusionList(uint32_t id);
@@ -70,10 +73,17 @@ public:
     /// Whether the list has changed since the last call.
     bool TakeSoundDiffusionListChange();
 
+    /// Clears every reference to an object that is being destroyed.
     void InvalidateObjectReferences(const Object* object);
+    /// Lets go of the objects of a scene that the user leaves, or that is unloaded.
+    void ReleaseObjects(const Scene* scene);
 
 private:
     ~GamePlayer() override;
+
+    /// Lets go of the objects for which the condition holds.
+    template <typename Condition>
+    void ReleaseObjectsIf(Condition condition);
 
     Game* m_game;
     uint32_t m_id = kNoID;

@@ -10,13 +10,15 @@ namespace Corvane::EngineCore {
 
 class AIInstance;
 class Game;
-class GamePlayer;
 class Object;
 
 /// A game's bus for AI messages. Senders push arguments, then send; the flush in the game frame delivers.
 ///
-/// A record: u16 size of what follows, u8 kind, the target (a user's or scene's u32 identifier; for objects the
-/// scene's and the object's), the AI model's name, u8 argument count, the arguments, each a type byte and its value.
+/// A record, which also travels between the players of a session: u16 size of what follows; u8 kind; the
+/// target, a user's or scene's u32 identifier, or for objects the scene's and the object's; the AI model's
+/// name; u8 argument count; the arguments, each a tag byte and its value: 1 and a byte for a boolean, 8 and a
+/// float for a number, 9 and a text, 10 and two u32 for an object, its scene's identifier and its own. A text
+/// is a u32 length that counts its terminating zero, the characters and the zero.
 class MessageManager : public Allocated<Memory::kMessages> {
 public:
     enum AIMessageType : uint8_t {
@@ -30,20 +32,23 @@ public:
     };
     static constexpr uint8_t kUserBit = 0x10;
     static constexpr uint32_t kMaxArguments = 255;
+    /// Each bounce may be a call within a call; more than this many wait for the next frame.
+    static constexpr uint32_t kMostBounces = 64;
 
     /// Sees each record before it is delivered; true consumes it.
     using FlushCallback = std::function<bool(const uint8_t* record, uint32_t size)>;
 
     explicit MessageManager(Game* game) : m_game(game) {}
 
+    /// The first argument names the handler, state or variable.
     void PushMessageArgument(const char* text);
     void PushMessageArgument(float number);
     void PushMessageArgument(bool value);
     /// An object may be null.
     void PushMessageArgument(const Object* object);
 
-    /// Queues the arguments pushed so far for this frame's flush. The target is an `Object`, a `GamePlayer` or a `Scene`,
-    /// as the kind says.
+    /// Queues the arguments pushed so far for this frame's flush. The target is an `Object`, a `GamePlayer`
+    /// or a `Scene`, as the kind says. False for a message that is too large, or without a target.
     bool SendAIMessage(const void* target, const char* aiModelName, AIMessageType kind);
     /// The same after a delay in seconds.
     bool PostAIMessage(const void* target, const char* aiModelName, AIMessageType kind, float delay);
@@ -52,17 +57,47 @@ public:
 
     /// Lets time pass for delayed messages; those that are due join the next flush.
     void UpdateDelayedMessages(float seconds);
-    /// Delivers up to the limit for one frame; the rest waits for the next.
+    /// Delivers what waits, and what the handlers send meanwhile: a message that was sent for another one has
+    /// bounced once. Those that bounced more often than the game's option allows wait for the next flush.
     void FlushAIMessages();
     void SetFlushCallback(FlushCallback callback) { m_flushCallback = std::move(callback); }
+    /// Reads an argument of a record. False for one that no player writes.
+    bool ReadArgument(CommandBuffer& records, AIVariable& argument) const;
 
     /// Clears references to an object that is being destroyed from the messages that wait.
     void InvalidateObjectReferences(const Object* object);
     void RemoveAllMessages();
 
 private:
+    struct DelayedMessage {
+        float delay;
+        CommandBuffer record;
+    };
+
+    /// Begins one more argument; false when there are enough.
+    bool BeginArgument(uint8_t tag);
+    /// The arguments pushed so far as a record, or null when they can't be sent.
+    const CommandBuffer* BuildMessage(const void* target, const char* aiModelName, AIMessageType kind);
+
+    void DeliverQueue(uint32_t bounces);
+    void DeliverMessage(CommandBuffer& records, uint32_t end);
+    /// Reads the target and the model's name; null when there is nobody to hear.
+    AIInstance* ReadTarget(uint8_t kind, CommandBuffer& records) const;
+    Object* FindObject(uint32_t sceneID, uint32_t objectID) const;
+    void ClearReferences(CommandBuffer& records, const AIVariable::ObjectReference& reference) const;
+
     Game* m_game;
     FlushCallback m_flushCallback;
+    CommandBuffer m_arguments;
+    uint32_t m_argumentCount = 0;
+    CommandBuffer m_message;
+    CommandBuffer m_queue;
+    /// Waits for the next flush.
+    CommandBuffer m_later;
+    /// The next one first.
+    Array<DelayedMessage, Memory::kMessages> m_delayed;
+    bool m_isFlushing = false;
+    uint32_t m_bounces = 0;
 };
 
 }  // namespace Corvane::EngineCore

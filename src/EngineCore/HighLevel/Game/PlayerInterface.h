@@ -4,6 +4,7 @@
 
 namespace Corvane::EngineCore {
 
+class AIVariable;
 class GamePlayer;
 
 /// A user's on-screen interface, as the game frame drives it.
@@ -16,6 +17,14 @@ public:
     virtual void SetCursorShape(uint8_t shape) = 0;
     virtual void RunOneFrame(float seconds) = 0;
     virtual void Reset() = 0;
+
+    // For the host.
+
+    /// Starts the action of that tag, with numbers, texts or booleans as its arguments.
+    virtual bool CallAction(const char* /*tag*/, const AIVariable* /*arguments*/, uint32_t /*count*/) {
+        return false;
+    }
+    virtual bool IsVirtualKeyboardNeeded() const { return false; }
 
     using Creator = PlayerInterface* (*)(GamePlayer* user);
 };

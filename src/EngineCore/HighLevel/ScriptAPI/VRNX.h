@@ -1,12 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <unordered_map>
 
-/// What a native plug-in includes. A plug-in offers packages of functions to scripts, and calls every script function of
-/// the engine by identifier.
+// Plug-ins reach these in the program that loads them.
+#pragma GCC visibility push(default)
+
+/// What a native plug-in includes. A plug-in offers packages of functions to scripts, and calls every script
+/// function of the engine by identifier.
 ///
-/// A library in the folder "Plugins/NAME" of a game exports `extern "C" VRNX::Plugin* GetPlugin()`; a plug-in that is
-/// linked into the program calls `RegisterStaticallyLinkedPlugin` before the engine starts.
+/// A library in the folder "Plugins/NAME" of a game exports `extern "C" VRNX::Plugin* GetPlugin()`; a plug-in
+/// that is linked into the program calls `RegisterStaticallyLinkedPlugin` before the engine starts.
 namespace VRNX {
 
 /// A value on its way between engine and plug-in.
@@ -36,7 +40,8 @@ struct AIVariable {
     /// False, with the value untouched, unless the text is one number between white space.
     static bool StringToFloat(const char* text, float* value);
 
-    /// Room for texts that outlive a call; a ring, so that a text stays until later ones have filled the pool.
+    /// Room for texts that outlive a call; a ring, so that a text stays until later ones have filled the
+    /// pool.
     static char* GetStringPoolBuffer(unsigned size);
     /// `size` counts the terminating zero.
     static char* GetStringPoolBufferAndCopy(unsigned size, const char* text);
@@ -45,15 +50,31 @@ struct AIVariable {
     static constexpr unsigned iStringPoolSize = 524288;
 };
 
-/// Reads `argumentCount` arguments, writes its results and gives their count (32 at most when a script calls).
+/// Reads `argumentCount` arguments, writes its results and gives their count (32 at most when a script
+/// calls).
 using NativeFunction = int (*)(int argumentCount, const AIVariable* arguments, AIVariable* results);
 
-/// Takes the engine's functions over.
+/// Takes the engine's functions over. The identifier is that of package and function, as
+/// `GetFunctionIdentifier` computes it.
 class AIEngineAPI {
 public:
     virtual ~AIEngineAPI() = default;
-    /// The identifier is that of package and function, as `GetFunctionIdentifier` computes it.
     virtual void RegisterCallback(unsigned int id, NativeFunction function) = 0;
+    /// The function of that identifier, or null.
+    virtual NativeFunction GetCallback(unsigned int) const { return nullptr; }
+};
+
+/// Keeps every function that the engine hands over.
+class AIEngineFunctions : public AIEngineAPI {
+public:
+    void RegisterCallback(unsigned int id, NativeFunction function) override { m_functions[id] = function; }
+    NativeFunction GetCallback(unsigned int id) const override {
+        const auto found = m_functions.find(id);
+        return found == m_functions.end() ? nullptr : found->second;
+    }
+
+private:
+    std::unordered_map<unsigned int, NativeFunction> m_functions;
 };
 
 struct AIFunction {
@@ -91,8 +112,21 @@ public:
     virtual AIPackage* GetAIPackageAt(unsigned index) const = 0;
 };
 
-/// The engine-API object that is current in this process; plug-ins that are linked in reach the functions through it.
+/// The engine-API object that is current in this process; plug-ins that are linked in reach the functions
+/// through it.
 extern AIEngineAPI* __pVRNXEAPIMI;
+
+/// The public constants of a script package, in the order of its table.
+struct AIConstants {
+    const AIVariable* values = nullptr;
+    unsigned count = 0;
+
+    constexpr const AIVariable& operator[](unsigned index) const { return values[index]; }
+};
+
+extern const AIConstants animation, application, cache, camera, debug, dynamics, group, hashtable, hud, input,
+    light, log, math, mesh, microphone, music, navigation, network, object, pixelmap, projector, scene,
+    sensor, server, session, sfx, shape, sound, string, system, table, user, video, xml;
 
 /// The identifier of a script function, for instance of "object" and "setTranslation".
 constexpr unsigned GetFunctionIdentifier(const char* package, const char* function) {
@@ -117,3 +151,5 @@ unsigned GetStaticallyLinkedPluginCount();
 void* GetStaticallyLinkedPluginAt(unsigned index);
 const char* GetStaticallyLinkedPluginNameAt(unsigned index);
 }
+
+#pragma GCC visibility pop

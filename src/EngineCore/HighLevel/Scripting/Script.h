@@ -5,13 +5,13 @@
 
 namespace Corvane::EngineCore {
 
-/// One chunk of an AI model: a function, a handler or a callback of a state. Compiled code, and in the editor its text.
+/// One chunk of an AI model: a function, a handler or a callback of a state. Compiled code, and in the editor
+/// its text.
 class Script : public Resource, public Allocated<Memory::kAI> {
 public:
     static bool Create(Script** out);
 
     bool Load() override;
-    bool Reload() override;
     bool Save() override;
     bool LoadByteCode(const String& path);
 

@@ -14,7 +14,7 @@ struct XMLAttr : Allocated<Memory::kGeneral> {
 
 /// A node of an XML tree; owns its attributes and children. A node with a value takes no children.
 class XMLNode : public Allocated<Memory::kGeneral> {
-public:
+  public:
     enum Type : uint8_t {
         kElement = 1,
         kProcessingInstruction = 2,
@@ -77,8 +77,35 @@ public:
     /// Appends the node as XML text; each line is indented by one tab per level from `indentation` on.
     void GetXML(Buffer& text, uint32_t indentation = 0) const;
 
-private:
-    XMLNode* InsertAt(uint32_t index, XMLNode* node);
+  private:
+    friend class XMLDoc;
+
+    /// What stands around the value of a node that is no element.
+    struct Frame {
+        Type type;
+        const char* begin;
+        const char* end;
+    };
+    static constexpr Frame kFrames[] = {
+        {kProcessingInstruction, "<?", "?>"},
+        {kComment, "<!--", "-->"},
+        {kCDATA, "<![CDATA[", "]]>"},
+        {kDocumentType, "<!DOCTYPE", ">"},
+    };
+
+    bool TakesChildren() const { return m_value.IsEmpty() && (m_type == kElement || m_type == kDocument); }
+    XMLNode* InsertAt(uint32_t index, XMLNode* node) {
+        return TakesChildren() ? Place(index, node) : nullptr;
+    }
+    /// Inserts the node even beside a value, as texts may hold both.
+    XMLNode* Place(uint32_t index, XMLNode* node);
+    void UpdateIndices(uint32_t first);
+    /// A copy without the children.
+    XMLNode* CopyNode() const;
+    /// All of the node up to its children, or all of it when it has none.
+    void WriteBegin(Buffer& text, uint32_t indentation) const;
+    /// What follows the children.
+    void WriteEnd(Buffer& text, uint32_t indentation) const;
 
     Type m_type;
     uint32_t m_index = 0;

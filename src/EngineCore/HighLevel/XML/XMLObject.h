@@ -6,10 +6,13 @@ namespace Corvane::EngineCore {
 
 /// The XML document that scripts and messages pass around.
 class XMLObject : public Allocated<Memory::kGeneral> {
-public:
+  public:
     XMLObject() = default;
     XMLObject(const XMLObject& other) { m_document.Copy(other.m_document); }
-    XMLObject& operator=(const XMLObject& other);
+    XMLObject& operator=(const XMLObject& other) {
+        m_document.Copy(other.m_document);
+        return *this;
+    }
 
     XMLDoc& GetDocument() { return m_document; }
     const XMLDoc& GetDocument() const { return m_document; }
@@ -19,11 +22,13 @@ public:
     /// The document is empty after a failed parse. A null or empty text fails and changes nothing.
     bool CreateFromString(const char* text);
     bool CreateFromFile(const String& path);
-    /// Appends the text, without a terminating zero; nothing while the document holds a parse error.
-    void DumpToBuffer(Buffer& buffer) const;
+    /// Appends the document's text, without a terminating zero.
+    void DumpToBuffer(Buffer& buffer) const { m_document.GetXML(buffer); }
     void DumpToString(String& text) const;
 
-private:
+  private:
+    bool Create(const char* text, uint32_t length);
+
     XMLDoc m_document;
 };
 

@@ -55,7 +55,9 @@ public:
     uint32_t Add(T&& value) { return Place(m_count, std::move(value)) ? m_count - 1 : kNone; }
     /// Appends default elements and gives the index of the first.
     uint32_t AddEmpty(uint32_t count = 1) {
-        if (count > kNone - m_count || !Reserve(m_count + count)) return kNone;
+        if (count > kNone - m_count) return kNone;
+        const uint32_t needed = m_count + count;
+        if (needed > m_capacity && !Grow(std::max(needed - m_capacity, GetGrowth()))) return kNone;
         for (uint32_t i = 0; i < count; ++i) new (m_data + m_count + i) T();
         m_count += count;
         return m_count - count;
@@ -100,7 +102,7 @@ public:
 
     /// Raises the capacity by `amount`, or by the usual step. False without memory.
     bool Grow(uint32_t amount = 0) {
-        if (amount == 0) amount = m_capacity == 0 ? 4 : m_capacity < 1024 ? m_capacity : 1024;
+        if (amount == 0) amount = GetGrowth();
         if (amount > kNone - m_capacity) return false;
         const uint32_t capacity = m_capacity + amount;
         void* data = Memory::OptimizedMalloc(size_t(capacity) * sizeof(T), Category, __FILE__, __LINE__);
@@ -116,6 +118,8 @@ public:
     bool Reserve(uint32_t capacity) { return capacity <= m_capacity || Grow(capacity - m_capacity); }
 
 private:
+    /// The usual step.
+    uint32_t GetGrowth() const { return m_capacity == 0 ? 4 : std::min<uint32_t>(m_capacity, 1024); }
     bool Place(uint32_t index, T&& value) {
         if (m_count == m_capacity && !Grow()) return false;
         MoveBytes(index + 1, index, m_count - index);

@@ -18,6 +18,12 @@ struct Box {
         return {{far, far, far}, {-far, -far, -far}};
     }
 
+    /// A cube that reaches equally far in all directions.
+    static Box Around(const Vector3& center, float reach) {
+        const Vector3 half = {reach, reach, reach};
+        return {center - half, center + half};
+    }
+
     bool IsNull() const { return min == Vector3() && max == Vector3(); }
     Vector3 GetCenter() const { return (min + max) * 0.5f; }
     float GetDiagonal() const { return min.DistTo(max); }
@@ -31,7 +37,10 @@ struct Box {
     Box GetTransformed(const Matrix44& matrix) const;
 
     bool Contains(const Vector3& point) const;
-    bool Intersect(const Box& other) const;
+    bool Intersect(const Box& other) const {
+        return min.x <= other.max.x && min.y <= other.max.y && min.z <= other.max.z && max.x >= other.min.x &&
+               max.y >= other.min.y && max.z >= other.min.z;
+    }
     /// Whether the triangle meets the box.
     bool Intersect(const Vector3& a, const Vector3& b, const Vector3& c) const;
 };

@@ -4,8 +4,9 @@
 
 namespace Corvane::EngineCore {
 
-/// A buffer of typed little-endian values with a position for reading. A text is stored as a 32-bit length that
-/// counts the terminating zero, the characters and the zero. Reads past the end give zero, null or an empty text.
+/// A buffer of typed little-endian values with a position for reading. A text is stored as a 32-bit length
+/// that counts the terminating zero, the characters and the zero. Reads past the end give zero, null or an
+/// empty text.
 class CommandBuffer : public Buffer {
 public:
     void Write_uint8(uint32_t value);

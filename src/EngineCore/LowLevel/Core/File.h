@@ -9,6 +9,7 @@
 
 namespace Corvane::EngineCore {
 
+class FileManager;
 struct Vector2;
 struct Vector3;
 struct Vector4;
@@ -16,11 +17,17 @@ struct Quaternion;
 struct GFXColor;
 struct Wave;
 
+/// Values whose bytes in files are those in memory.
+template <typename T>
+concept StoredAsIs = std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_same_v<T, Vector2> ||
+    std::is_same_v<T, Vector3> || std::is_same_v<T, Vector4> || std::is_same_v<T, Quaternion> ||
+    std::is_same_v<T, GFXColor> || std::is_same_v<T, Wave>;
+
 /// A whole file in memory, read or written in binary (little-endian) or as text.
 ///
 /// A read past the end of the file or of the innermost open section gives zeros or empty texts and sets
-/// `HasOverrun`, so that a reader may check once at its end. Counts that size an allocation are checked first, with
-/// `CanHold`.
+/// `HasOverrun`, so that a reader may check once at its end; the first such read of a binary file is logged.
+/// Counts that size an allocation are checked first, with `CanHold`.
 class File {
 public:
     /// May replace the path by that of a local copy, and tells from where on to read it.
@@ -33,9 +40,11 @@ public:
     File& operator=(const File&) = delete;
     ~File() { Close(); }
 
-    /// Looks for the path in the read-ahead data, the packs, the cache hook and the disk, in this order. Texts end
-    /// at the separators; without separators a text goes up to the file's end. A streamed file may still be growing.
-    bool OpenForLoad(const String& path, bool binary = true, const char* separators = " ", bool streamed = false);
+    /// Looks for the path in the read-ahead data, the packs, the cache hook and the disk, in this order.
+    /// Texts end at the separators; without separators a text goes up to the file's end. Of a streamed file
+    /// only the beginning may be there; the rest follows as its reader removes bytes from the stream's front.
+    bool OpenForLoad(const String& path, bool binary = true, const char* separators = " ",
+                     bool streamed = false);
     /// Nothing touches the disk before `Close`.
     bool OpenForSave(const String& path, bool binary = true, uint32_t reserve = 0);
     /// False when a file opened for saving could not be written; the old file then stands as it was.
@@ -44,15 +53,18 @@ public:
 
     const String& GetPath() const { return m_path; }
     uint32_t GetSize() const { return m_data.GetSize(); }
+    /// The size of the whole file, of which a streamed one holds a part.
+    uint32_t GetTotalSize() const { return m_totalSize; }
     uint32_t GetPosition() const { return m_position; }
-    void SetPosition(uint32_t position) { m_position = position; }
+    /// For reading; writes always append.
+    void SetPosition(uint32_t position) { m_position = std::min(position, m_data.GetSize()); }
     /// Bytes up to the end of the innermost open section, or of the file.
     uint32_t GetBytesLeft() const;
     /// Whether `count` elements of at least `elementSize` bytes can still follow.
     bool CanHold(uint32_t count, uint32_t elementSize) const;
     bool HasOverrun() const { return m_overrun; }
 
-    /// The content, which grows while the file is streamed.
+    /// The content. While the file is streamed, the stream is locked for every look at it.
     Buffer& GetStream() { return m_data; }
     void LockStream(bool lock);
     bool IsStreaming() const { return m_streaming; }
@@ -71,38 +83,25 @@ public:
     bool ReadCompressedBuffer(void* data, uint32_t size);
     bool WriteCompressedBuffer(const void* data, uint32_t size);
 
-    template <typename T>
-        requires std::is_arithmetic_v<T> || std::is_enum_v<T>
-    File& operator<<(T value) {
+    template <StoredAsIs T>
+    File& operator<<(const T& value) {
         WriteBuffer(&value, sizeof(T), 1);
         return *this;
     }
-    template <typename T>
-        requires std::is_arithmetic_v<T> || std::is_enum_v<T>
+    template <StoredAsIs T>
     File& operator>>(T& value) {
         ReadBuffer(&value, sizeof(T), 1);
         return *this;
     }
     File& operator>>(bool& value);
-    File& operator<<(const char* text) { return *this << String(text); }
+    /// As text, the characters alone are written.
     File& operator<<(const String& text);
+    File& operator<<(const char* text) { return *this << String(text); }
     File& operator>>(String& text);
-    File& operator<<(const Vector2& value);
-    File& operator>>(Vector2& value);
-    File& operator<<(const Vector3& value);
-    File& operator>>(Vector3& value);
-    File& operator<<(const Vector4& value);
-    File& operator>>(Vector4& value);
-    File& operator<<(const Quaternion& value);
-    File& operator>>(Quaternion& value);
-    File& operator<<(const GFXColor& value);
-    File& operator>>(GFXColor& value);
-    File& operator<<(const Wave& value);
-    File& operator>>(Wave& value);
 
     /// The CRC-32 that an open pack stores for the path; 0 when none holds it.
     static uint32_t GetCRC(const String& path);
-    /// One hook in the process; null removes it.
+    /// One hook in the process; null removes it, and waits until it is left.
     static void SetOpenCacheFileCallback(OpenCacheFileCallback callback, void* owner);
     static void SetCloseCacheFileCallback(CloseCacheFileCallback callback, void* owner);
 
@@ -115,17 +114,33 @@ private:
         uint32_t size;
     };
 
+    bool OpenStream(FileManager& manager);
+    bool ReadWhole(const FileManager* manager);
+    /// Reads from `offset` to the end of the file that lies on disk under the path, or under it below the
+    /// work path.
+    static bool ReadLocalFile(const String& path, uint32_t offset, Buffer& content);
+    bool CallOpenHook(float& progress);
+    void ContinueLocalFile();
+    /// Takes what has come of the content, as far as there is room. False when nothing more will come.
+    bool FillStream();
+    void SetOverrun();
+
     Mode m_mode = Mode::kClosed;
     bool m_binary = true;
     bool m_overrun = false;
-    bool m_fromCacheHook = false;
-    std::atomic<bool> m_streaming = false;
     String m_path;
     String m_separators;
     Buffer m_data;
     uint32_t m_position = 0;
     Array<Section> m_sections;
+
+    std::atomic<bool> m_streaming = false;
+    std::atomic<uint32_t> m_totalSize = 0;
     Thread::Mutex m_streamMutex;
+    bool m_fromCacheHook = false;
+    /// The file on disk that the content comes from, and the position up to which it was taken.
+    String m_localPath;
+    uint32_t m_localOffset = 0;
 };
 
 }  // namespace Corvane::EngineCore

@@ -6,16 +6,14 @@
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Core/Buffer.h"
 #include "EngineCore/LowLevel/Core/PakFile.h"
-#include "EngineCore/LowLevel/Core/Queue.h"
 #include "EngineCore/LowLevel/Core/String.h"
-#include "EngineCore/LowLevel/Core/Thread.h"
 
 namespace Corvane::EngineCore {
 
 class File;
 
-/// Open packs, read-ahead, deferred writes and streamed files. One worker, started on demand, does the reading and
-/// writing; the engine's one instance serves the `File` class.
+/// Open packs, read-ahead, deferred writes and streamed files. One worker, started on demand, does the
+/// reading and writing; the engine's one instance serves the `File` class.
 class FileManager : public Allocated<Memory::kGeneral> {
 public:
     /// Read-ahead data of a path, or a write that waits for the worker.
@@ -45,25 +43,31 @@ public:
     /// The manager that exists, or null.
     static FileManager* GetInstance();
 
-    /// Once per frame: hands finished records back.
+    /// Once per frame: hands finished records back, and frees read-ahead records that were replaced. Until
+    /// then the records that the functions below give stay as they are. On the main thread.
     void Update();
 
     /// The manager owns the pack from now on. Packs added later are searched first.
     void AddPakFile(PakFile* pack);
     void RemoveAllPakFiles();
-    /// The pack that holds the path, or null.
+    /// The pack that holds the path, or null. It stays until `RemoveAllPakFiles`.
     const PakFile* FindPakFile(const String& path) const;
+    /// Reads a file out of the pack that holds it. Any thread may call it.
+    bool ReadPackedFile(const String& path, Buffer& content) const;
 
     /// False when the queue is full.
     bool PreloadFile(const String& path);
     bool IsFilePreloading(const String& path);
-    /// The read-ahead record of the path, one with data first, or null.
+    /// The read-ahead record of the path, or null. It may have failed.
     FileEntry* GetPreloadedFile(const String& path);
+    /// Copies what is read ahead of a file from `offset` on. Any thread may call it.
+    bool ReadPreloadedFile(const String& path, uint32_t offset, Buffer& content) const;
     /// Puts a copy of the data into the read cache.
     bool PushEntry(const String& path, uint32_t size, const void* data);
     void InvalidateEntry(const String& path);
 
-    /// Queues an empty record that is not ready, for `GetPrewroteFile` to find and fill. False when the queue is full.
+    /// Makes sure that the path's newest write record is not ready, for `GetPrewroteFile` to find and fill.
+    /// False when the queue is full.
     bool PrewriteFile(const String& path);
     /// Queues a record of the caller's, which must be marked owned.
     bool AddPrewriteFile(FileEntry* entry);
@@ -71,8 +75,10 @@ public:
     /// The newest write record of the path, or null.
     FileEntry* GetPrewroteFile(const String& path);
 
-    /// The worker goes on filling a streamed file until it is whole or closed.
+    /// The worker goes on filling a streamed file, as its reader makes room, until all has come or it is
+    /// removed.
     bool AddStream(File* file);
+    /// The worker doesn't touch the file any more when this returns.
     void RemoveStream(File* file);
 
 private:

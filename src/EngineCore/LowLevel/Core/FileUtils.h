@@ -25,9 +25,11 @@ public:
     static bool CreateDirectory(const String& path);
     static bool DeleteFile(const String& path);
     static bool CopyFile(const String& source, const String& destination);
-    /// Writes the whole file beside the old one and puts it in its place at the end, so that no half-written file
-    /// is ever seen.
+    /// Writes the whole file beside the old one and puts it in its place at the end, so that no half-written
+    /// file is ever seen. Logs a failure.
     static bool SaveFileBuffer(const String& path, const Buffer& data);
+    /// Adds to a file, or creates it. After a failure, which is logged, the file is as long as it was.
+    static bool AppendFileBuffer(const String& path, const Buffer& data);
 
     /// Appends the names that fit a folder followed by "*" or by a name with a three-letter ending.
     static bool FindFiles(const String& pattern, Array<String>& names);
@@ -37,12 +39,20 @@ public:
     static void ConvertToValidFileName(String& name);
     /// As for a file name, but the result ends with '/'.
     static void ConvertToValidDirectoryName(String& name);
+    /// The path without a leading "file://", work path or "./": the name by which packs know a file.
+    static const char* GetPlainName(const char* path);
     /// Whether a relative path stays below the folder it is put behind.
     static bool StaysInside(const String& relativePath);
 
     /// Saved environments may live in a managed store; this system has plain files only.
     static bool HasPersistentPoolManager() { return false; }
     static bool StartPersistentPoolManager() { return false; }
+    /// What could be wrong with such a store is never wrong here.
+    static bool CheckPersistentPoolDevice() { return true; }
+    static bool CheckPersistentPoolStorageWriteAccess() { return true; }
+    static bool CheckPersistentPoolStorageSpace(const String&) { return true; }
+    static bool CheckPersistentPoolFileExistence(const String&) { return true; }
+    static bool CheckPersistentPoolFileValidity(const String&) { return true; }
 };
 
 }  // namespace Corvane::EngineCore

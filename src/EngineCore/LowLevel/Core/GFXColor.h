@@ -24,9 +24,13 @@ struct GFXColor {
     bool operator==(const GFXColor&) const = default;
     GFXColor operator*(const GFXColor& color) const;
     GFXColor operator*(float factor) const;
+    GFXColor operator/(float divisor) const;
     /// Saturates channel by channel.
     GFXColor operator+(const GFXColor& color) const;
+    /// 0 changes nothing, 1 gives the target.
     void FadeToColor(const GFXColor& target, float t);
+    /// Scales the alpha channel only.
+    void ScaleAF(float factor);
 };
 
 }  // namespace Corvane::EngineCore

@@ -35,8 +35,10 @@ public:
                 index = middle;
                 return true;
             }
-            if (order < 0) low = middle + 1;
-            else high = middle;
+            if (order < 0)
+                low = middle + 1;
+            else
+                high = middle;
         }
         index = low;
         return false;

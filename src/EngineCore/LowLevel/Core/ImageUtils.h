@@ -8,8 +8,10 @@
 
 namespace Corvane::EngineCore {
 
-/// Image files and pixel blocks in memory. Pixels are rows of `bytesPerPixel` bytes a pixel in the order
-/// R, G, B (, A). Every function answers whether it could.
+/// Image files and pixel blocks in memory. Pixels are rows of `bytesPerPixel` bytes a pixel in the order R,
+/// G, B
+/// (, A). Row 0 is the bottom row of the picture. DDS and PVR files hold their rows in this order themselves,
+/// since devices take their data as it is. Every function answers whether it could.
 class ImageUtils {
 public:
     /// Pixel formats; the numbers are those of stored files.
@@ -40,38 +42,54 @@ public:
         kETC1 = 23,
     };
 
+    /// What a header announces has been checked: the sides are in 1..`kMaxSide`, and the file can hold the
+    /// levels.
     struct Header {
         uint32_t width = 0;
         uint32_t height = 0;
         uint32_t bytesPerPixel = 0;  ///< after decoding
-        Format format = kNoFormat;
+        Format format = kNoFormat;   ///< of the file's data; uncompressed 32-bit DDS data count as `kARGB`
         uint32_t mipCount = 1;
         uint32_t dataOffset = 0;  ///< of the first level in the file
+
+        bool operator==(const Header&) const = default;
     };
 
+    /// Larger pictures are refused: no device takes them, and the bytes of smaller ones can be counted in 32
+    /// bits.
+    static constexpr uint32_t kMaxSide = 16384;
+
+    /// True colour of 24 or 32 bits, run-length encoded or not.
     static bool ReadHeaderInfosTGA(const uint8_t* data, uint32_t size, Header& header);
+    /// Colour only, no grey-scale and no CMYK.
     static bool ReadHeaderInfosJPG(const uint8_t* data, uint32_t size, Header& header);
+    /// Uncompressed, of 24 or 32 bits.
     static bool ReadHeaderInfosBMP(const uint8_t* data, uint32_t size, Header& header);
+    static bool ReadHeaderInfosPPM(const uint8_t* data, uint32_t size, Header& header);
+    /// Also reads the header of a DDZ file, in which a zlib stream stands in place of the levels.
     static bool ReadHeaderInfosDDS(const uint8_t* data, uint32_t size, Header& header);
     /// PVRTC, and ETC1 in the same container.
     static bool ReadHeaderInfosPVR(const uint8_t* data, uint32_t size, Header& header);
 
-    /// Decode a whole file's first level into the pixels that its header announces. Row 0 is the bottom of the
-    /// picture.
+    /// Decode a whole file's first level into the pixels that its header announces.
     static bool DecompressTGA(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
     static bool DecompressJPG(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
     static bool DecompressBMP(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
+    static bool DecompressPPM(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
     static bool DecompressDDS(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
     static bool DecompressPVR(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
 
-    /// The bytes of one level in a compressed format, 0 for other formats.
+    /// The bytes of one level in a compressed format; 0 for other formats, and for sides that are no powers
+    /// of two in PVRTC.
     static uint32_t GetCompressedSize(Format format, uint32_t width, uint32_t height);
     /// Decodes one level of any compressed format into RGB (DXT1, PVRTC without alpha, ETC1) or RGBA.
     static bool DecompressLevel(Format format, uint32_t width, uint32_t height, const uint8_t* source,
                                 uint32_t sourceSize, uint8_t* destination);
-    static bool DecompressR5G6B5(uint32_t width, uint32_t height, const uint8_t* source, uint8_t* destination);
+    static bool DecompressR5G6B5(uint32_t width, uint32_t height, const uint8_t* source,
+                                 uint8_t* destination);
 
-    /// Encode pixels into a file in memory; `bottomFirst` tells that row 0 is the bottom of the picture.
+    /// Append an encoded picture to the file. TGA takes 3 or 4 bytes a pixel, and with `keepChannelOrder`
+    /// writes them as they are; BMP and PPM leave alpha out; JPEG takes 3 bytes only.
     static bool CompressTGA(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
                             Buffer& file, bool runLength, bool keepChannelOrder = false);
     static bool CompressJPG(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
@@ -86,10 +104,12 @@ public:
     /// Converts between formats 1 to 10; a missing alpha becomes 255. Source and destination may be the same.
     static bool Convert(uint32_t width, uint32_t height, const uint8_t* source, Format sourceFormat,
                         uint8_t* destination, Format destinationFormat);
-    static bool Resample(uint32_t sourceWidth, uint32_t sourceHeight, uint32_t bytesPerPixel, const uint8_t* source,
-                         uint32_t width, uint32_t height, uint8_t* destination);
+    /// Averages where the picture shrinks and interpolates where it grows.
+    static bool Resample(uint32_t sourceWidth, uint32_t sourceHeight, uint32_t bytesPerPixel,
+                         const uint8_t* source, uint32_t width, uint32_t height, uint8_t* destination);
     /// Reverses the order of the rows, or of the pixels in each row.
-    static bool Flip(uint32_t width, uint32_t height, uint32_t bytesPerPixel, uint8_t* pixels, bool vertically);
+    static bool Flip(uint32_t width, uint32_t height, uint32_t bytesPerPixel, uint8_t* pixels,
+                     bool vertically);
 
     /// Decodes a JPEG file on its own thread into RGB pixels of the size asked for.
     class JPGDecompressor : public Thread {
@@ -102,10 +122,12 @@ public:
         /// The pixels once the thread has ended, or null when the file could not be decoded.
         const uint8_t* GetPixels() const { return m_pixels.GetData(); }
 
-    protected:
+        /// Decodes on the calling thread, for when `Start` fails.
         void Run() override;
 
     private:
+        bool Decode();
+
         Buffer m_file;
         Buffer m_pixels;
         uint32_t m_width;

@@ -35,7 +35,8 @@ public:
         size_t bytes;
     };
 
-    /// A block of `size` bytes, or null when memory is exhausted. `file` and `line` name the caller in the log.
+    /// A block of `size` bytes, or null when memory is exhausted. `file` and `line` name the caller in the
+    /// log.
     static void* OptimizedMalloc(size_t size, uint8_t category, const char* file, unsigned line);
     static void OptimizedFree(void* block, size_t size);
 
@@ -57,7 +58,8 @@ private:
     static constexpr size_t kArrayHeaderSize = alignof(std::max_align_t);
 };
 
-/// Base that sends `new` and `delete` of a class through the engine's allocator. `new` gives null without memory.
+/// Base that sends `new` and `delete` of a class through the engine's allocator. `new` gives null without
+/// memory.
 template <uint8_t Category>
 struct Allocated {
     static void* operator new(size_t size) noexcept {

@@ -6,24 +6,33 @@
 
 namespace Corvane::EngineCore {
 
-/// Triangles sorted into a tree, for segment tests.
+/// Triangles sorted into a tree, for segment tests. Each lies in one node only, whose box is wide enough for
+/// it.
 class Octree {
 public:
-    /// Takes triangle corners three at a time; the tree is at most `maxDepth` levels deep.
+    /// Takes triangle corners three at a time; the tree is at most `maxDepth` levels deep. False without
+    /// memory.
     bool Build(const Array<Vector3>& points, uint32_t maxDepth);
     /// Whether the segment meets a triangle.
     bool CheckIntersection(const Ray3& segment, bool cullBackFaces) const;
 
 private:
+    struct Triangle {
+        Vector3 corners[3];
+    };
     struct Node {
         Box box;
-        uint32_t firstChild;  ///< of eight in a row, or 0
-        Array<uint32_t> triangles;  ///< indices of first corners
+        uint32_t firstTriangle;
+        uint32_t triangleCount;
+        uint32_t firstChild;  ///< up to eight in a row
+        uint32_t childCount;
     };
 
-    void Split(uint32_t node, uint32_t depthLeft);
+    bool AddNode(uint32_t firstTriangle, uint32_t triangleCount);
+    bool Split(uint32_t node, uint32_t levelsLeft);
+    bool CheckNode(const Node& node, const Ray3& segment, bool cullBackFaces) const;
 
-    Array<Vector3> m_points;
+    Array<Triangle> m_triangles;
     Array<Node> m_nodes;
 };
 

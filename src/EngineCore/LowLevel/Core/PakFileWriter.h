@@ -1,8 +1,7 @@
 #pragma once
 
-#include "EngineCore/LowLevel/Core/Array.h"
-#include "EngineCore/LowLevel/Core/Buffer.h"
-#include "EngineCore/LowLevel/Core/String.h"
+#include "EngineCore/LowLevel/Core/HashTable.h"
+#include "EngineCore/LowLevel/Core/PakFile.h"
 
 namespace Corvane::EngineCore {
 
@@ -15,15 +14,20 @@ public:
     bool AddDirectory(const String& folder);
     bool Write(const String& path, const String& packName) const;
 
+    uint32_t GetEntryCount() const { return m_entries.GetCount(); }
+
 private:
     struct Entry {
-        uint32_t key;
-        uint32_t crc;
-        uint32_t size;
+        PakFile::Entry record;
+        String name;
         Buffer stored;
     };
 
+    /// In the order of their data: what is added together is read together.
     Array<Entry> m_entries;
+    uint64_t m_dataSize = 0;
+    /// From keys to positions among the entries.
+    IntegerHashTable<uint32_t> m_positions;
 };
 
 }  // namespace Corvane::EngineCore

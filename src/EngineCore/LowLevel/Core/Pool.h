@@ -24,7 +24,8 @@ public:
     }
     /// Frees the blocks. Objects still in use are destroyed.
     void Destroy() {
-        for (uint32_t i = 0; i < m_capacity && m_usedCount; ++i) Delete(reinterpret_cast<T*>(m_nodes[i].place));
+        for (uint32_t i = 0; i < m_capacity && m_usedCount; ++i)
+            Delete(reinterpret_cast<T*>(m_nodes[i].place));
         Memory::FreeArray(m_nodes);
         m_free = nullptr;
         m_capacity = m_usedCount = 0;
@@ -54,6 +55,14 @@ public:
         return true;
     }
 
+    /// Calls a function for every object in use.
+    template <typename Call>
+    void ForEach(Call call) const {
+        for (uint32_t i = 0; i < m_capacity; ++i) {
+            if (m_nodes[i].used) call(*reinterpret_cast<const T*>(m_nodes[i].place));
+        }
+    }
+
 private:
     struct Node {
         alignas(T) unsigned char place[sizeof(T)];
@@ -63,7 +72,8 @@ private:
 
     Node* FindNode(const T* object) const {
         const auto offset = reinterpret_cast<uintptr_t>(object) - reinterpret_cast<uintptr_t>(m_nodes);
-        const bool inside = m_nodes && offset < size_t(m_capacity) * sizeof(Node) && offset % sizeof(Node) == 0;
+        const bool inside =
+            m_nodes && offset < size_t(m_capacity) * sizeof(Node) && offset % sizeof(Node) == 0;
         return inside ? m_nodes + offset / sizeof(Node) : nullptr;
     }
     void PushFree(Node& node) {

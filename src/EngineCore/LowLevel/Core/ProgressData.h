@@ -6,9 +6,10 @@
 
 namespace Corvane::EngineCore {
 
-/// How far a long operation is. An operation may run parts of itself under child progresses.
+/// How far a long operation is. An operation may run parts of itself under child progresses, one at a time.
 class ProgressData {
-public:
+  public:
+    /// Called on the operation's own thread, for its children too.
     using Callback = void (*)();
 
     explicit ProgressData(ProgressData* parent = nullptr);
@@ -16,6 +17,8 @@ public:
     ProgressData& operator=(const ProgressData&) = delete;
     virtual ~ProgressData();
 
+    /// Before a new operation: at step 0, and no longer stopped.
+    void ResetProgress(uint32_t steps);
     void SetProgressCallback(Callback callback) { m_callback = callback; }
     void SetProgressTotal(uint32_t steps) { m_totalSteps = steps; }
     void SetProgressStep(uint32_t step);
@@ -24,21 +27,22 @@ public:
     uint32_t GetProgressStep() const { return m_currentStep; }
     uint32_t GetProgressTotal() const { return m_totalSteps; }
     const String& GetProgressAction() const { return m_action; }
-    /// From 0 to 1, the children's share of the current step included.
+    /// From 0 to 1, the child's share of the current step included.
     float GetProgress() const;
 
-    /// Asks the operation to end early; may come from another thread.
-    void StopProgress();
-    bool IsProgressStopped() const { return m_cancelled; }
+    /// Asks the operation and its children to end early; may come from another thread.
+    void StopProgress() { m_stopped = true; }
+    bool IsProgressStopped() const { return m_stopped || (m_parent && m_parent->IsProgressStopped()); }
 
-private:
+  private:
+    void Notify() const;
+
     ProgressData* m_parent;
-    ProgressData* m_newestChild = nullptr;
+    ProgressData* m_child = nullptr;
     uint32_t m_currentStep = 0;
     uint32_t m_totalSteps = 0;
     String m_action;
-    std::atomic<bool> m_busy = false;
-    std::atomic<bool> m_cancelled = false;
+    std::atomic<bool> m_stopped = false;
     Callback m_callback = nullptr;
 };
 

@@ -9,8 +9,8 @@ struct Cylinder;
 struct Plane;
 struct Sphere;
 
-/// A segment. The tests with a distance give the squared distance from the origin to the first hit, 0 when the origin
-/// is inside, and answer whether the hit lies within the segment.
+/// A segment. The tests with a distance give the squared distance from the origin to the first hit, 0 when
+/// the origin is inside, and answer whether the hit lies within the segment.
 struct Ray3 {
     Vector3 origin;
     Vector3 end;

@@ -4,8 +4,7 @@
 
 namespace Corvane::EngineCore {
 
-/// Text buffers for every thread: pools of 16-, 32- and 64-byte blocks, and heap blocks for what is longer or
-/// finds its pool full.
+/// Text buffers for every thread: blocks of the string pools, and heap blocks for what is longer.
 class StringManager {
 public:
     /// A buffer of at least `size` characters, or null.

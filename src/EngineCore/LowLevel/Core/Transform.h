@@ -11,6 +11,9 @@ namespace Corvane::EngineCore {
 enum class Space : uint32_t { kGlobal = 0, kParent = 1, kLocal = 2 };
 
 /// Where a node stands relative to its parent. Any space above `kLocal` counts as local.
+///
+/// What is read from a node is always current: its matrices are computed when somebody asks for them after a
+/// change of the node or a parent. `Update` marks such a change as seen.
 class Transform {
 public:
     enum Flags : uint32_t {
@@ -30,6 +33,8 @@ public:
 
     uint32_t GetFlags() const { return m_flags; }
     bool HasFlags(uint32_t flags) const { return (m_flags & flags) == flags; }
+    /// For stored flags: `kHasParent` keeps its value, and the node is dirty afterwards.
+    void SetFlags(uint32_t flags);
     /// Changes inheritance options.
     void SetOption(uint32_t options, bool value);
 
@@ -41,31 +46,34 @@ public:
     Quaternion GetRotation(Space space) const;
     const Vector3& GetScale() const { return m_scale; }
     const Vector3& GetShear() const { return m_shear; }
-    Vector3 GetXAxis(Space space) const { return GetRotation(space).TransformVector({1, 0, 0}); }
-    Vector3 GetYAxis(Space space) const { return GetRotation(space).TransformVector({0, 1, 0}); }
-    Vector3 GetZAxis(Space space) const { return GetRotation(space).TransformVector({0, 0, 1}); }
+    Vector3 GetXAxis(Space space) const { return GetAxis({1, 0, 0}, space); }
+    Vector3 GetYAxis(Space space) const { return GetAxis({0, 1, 0}, space); }
+    Vector3 GetZAxis(Space space) const { return GetAxis({0, 0, 1}, space); }
     /// Where the node looks: against its Z axis.
-    Vector3 GetDirection(Space space) const { return -GetZAxis(space); }
+    Vector3 GetDirection(Space space) const { return GetAxis({0, 0, -1}, space).Normalize(); }
 
     void SetTranslation(const Vector3& translation, Space space);
     void SetRotation(const Quaternion& rotation, Space space);
     void SetScale(const Vector3& scale);
+    /// As in `Matrix44::CreateTransfo`.
     void SetShear(const Vector3& shear);
     void Translate(const Vector3& translation, Space space);
     void Rotate(const Quaternion& rotation, Space space);
     /// Moves the node around a point; its own orientation stays.
     void RotateAround(const Vector3& point, const Quaternion& rotation, Space space);
-    /// Turns the node's negative Z axis towards a point, at once for a factor of 1 or more, else by that fraction.
+    /// Turns the node's negative Z axis towards a point, by a fraction of the way; 1 or more is all of it.
     void Target(const Vector3& point, const Vector3& up, float factor, Space space);
     void InterpolateTranslation(const Vector3& from, const Vector3& to, Space space, float factor);
     void InterpolateRotation(const Quaternion& from, const Quaternion& to, Space space, float factor);
 
-    Vector3 ComputeGlobalTranslation() const;
+    Vector3 ComputeGlobalTranslation() const { return GetTranslation(Space::kGlobal); }
     Quaternion ComputeGlobalRotation() const;
     Vector3 ComputeGlobalScale() const;
+    /// The mean of the three global scales.
     float GetGlobalUniformScale() const;
 
-    /// Convert in place between the node's spaces, applying only the parts that are asked for.
+    /// Convert in place between the node's spaces, applying only the parts that are asked for. The
+    /// translation is the node's place in the other space, whatever the other switches say.
     void LocalToGlobal(Vector3& v, bool translation, bool rotation, bool scale, bool shear) const;
     void LocalToParent(Vector3& v, bool translation, bool rotation, bool scale, bool shear) const;
     void ParentToGlobal(Vector3& v, bool translation, bool rotation, bool scale, bool shear) const;
@@ -79,22 +87,69 @@ public:
     void GlobalToParent(Quaternion& rotation) const;
     void GlobalToLocal(Quaternion& rotation) const;
 
-    /// Neither this node nor a parent has changed since the matrices were computed.
-    bool IsUpToDate() const;
-    /// Recomputes the matrices, parents first.
+    /// Makes `IsUpToDate` false until the next `Update`, for this node and those below it.
+    void MarkDirty();
+    /// Neither this node nor a parent has changed since this node's last `Update`.
+    bool IsUpToDate() const { return GetMatrices().stamp == m_seenStamp; }
     void Update();
-    const Matrix44& GetGlobalMatrix() const { return m_globalMatrix; }
-    const Matrix44& GetInverseGlobalMatrix() const { return m_inverseGlobalMatrix; }
+    const Matrix44& GetGlobalMatrix() const { return GetMatrices().global; }
+    const Matrix44& GetInverseGlobalMatrix() const { return GetMatrices().inverse; }
 
 private:
+    /// What a direction goes through on its way from one space to another.
+    enum Parts : uint32_t { kRotation = 1, kScale = 2, kShear = 4, kAllParts = 7 };
+
+    struct Matrices {
+        Matrix44 global;
+        Matrix44 inverse;
+        /// Belongs to this content alone, among all nodes; 0 when the matrices must be computed.
+        uint64_t stamp = 0;
+        /// The parent's stamp when they were computed.
+        uint64_t parentStamp = 0;
+    };
+
+    const Matrices& GetMatrices() const {
+        if (m_matrices.stamp == 0 || (m_parent && m_parent->GetMatrices().stamp != m_matrices.parentStamp)) {
+            ComputeMatrices();
+        }
+        return m_matrices;
+    }
+    void ComputeMatrices() const;
+
+    static uint32_t GetParts(bool rotation, bool scale, bool shear) {
+        return uint32_t(rotation) * kRotation | uint32_t(scale) * kScale | uint32_t(shear) * kShear;
+    }
+    /// What the node's axes go through in the parent. Shear comes with rotation and scale together only.
+    uint32_t GetInheritedParts() const {
+        const bool rotation = HasFlags(kInheritsRotation), scale = HasFlags(kInheritsScale);
+        return GetParts(rotation, scale, rotation && scale);
+    }
+    /// The same for the node's translation.
+    uint32_t GetTranslationParts() const {
+        const bool rotation = HasFlags(kTranslationAffectedByParentRotation);
+        const bool scale = HasFlags(kTranslationAffectedByParentScale);
+        return GetParts(rotation, scale, rotation && scale);
+    }
+
+    Vector3 TurnToParent(Vector3 v, uint32_t parts) const;
+    Vector3 TurnToLocal(Vector3 v, uint32_t parts) const;
+    Vector3 TurnLocalToGlobal(const Vector3& v, uint32_t parts) const;
+    Vector3 TurnGlobalToLocal(const Vector3& v, uint32_t parts) const;
+    /// A step in the world, as a step of the node's translation.
+    Vector3 GetOwnStep(const Vector3& globalStep) const;
+    /// A place in the world, as a translation of the node.
+    Vector3 GetOwnTranslation(const Vector3& globalTranslation) const;
+    Quaternion GetInheritedRotation() const;
+    Vector3 GetAxis(const Vector3& axis, Space space) const;
+
     uint32_t m_flags = kInheritanceOptions | kDirty;
     Transform* m_parent = nullptr;
     Vector3 m_translation;
-    Quaternion m_rotation;
+    Quaternion m_rotation;  ///< of length 1
     Vector3 m_scale = {1, 1, 1};
     Vector3 m_shear;
-    Matrix44 m_globalMatrix;
-    Matrix44 m_inverseGlobalMatrix;
+    uint64_t m_seenStamp = 0;  ///< that of the matrices at the last `Update`
+    mutable Matrices m_matrices;
 };
 
 }  // namespace Corvane::EngineCore

@@ -9,6 +9,8 @@ class Unicode {
 public:
     /// UTF-8 of up to 6 bytes, as 31-bit codes need.
     static constexpr uint32_t kMaxBytes = 6;
+    /// Stands for the characters that UCS-2 lacks.
+    static constexpr uint16_t kReplacement = 0xFFFD;
 
     /// Gives 0, and the code 0, for bytes that are no UTF-8 character.
     static uint32_t UTF8toUCS4(const uint8_t* bytes, uint32_t& code);

@@ -17,7 +17,7 @@ struct Wave {
     };
 
     uint8_t type = kConstant;
-    uint8_t reserved8 = 0;  ///< kept as stored in files
+    uint8_t reserved8 = 0;    ///< kept as stored in files
     uint16_t reserved16 = 0;  ///< kept as stored in files
     float offset = 0;
     float amplitude = 0;

@@ -51,8 +51,10 @@ public:
 
     Type GetType() const { return m_type; }
     const String& GetName() const { return m_name; }
+    /// The name without the import marker.
     String GetNameForSave() const;
-    virtual void SetName(const String& name) { m_name = name; }
+    /// The factory finds a persistent resource under its new name from now on.
+    virtual void SetName(const String& name);
 
     bool HasFlag(Flags flag) const { return m_flags & flag; }
     void SetFlag(Flags flag, bool value) { m_flags = value ? m_flags | flag : m_flags & ~flag; }
@@ -60,6 +62,8 @@ public:
 
     /// Appends what this resource refers to, of one kind or of every kind; tells whether it added any.
     virtual bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const;
+    /// Appends this resource itself, if it is what such a search is for; tells whether it did.
+    bool AddReference(uint32_t type, ResourceRefs& refs, bool onlyModified) const;
     virtual uint32_t ComputeDeviceMemoryUsed() const { return 0; }
     virtual uint32_t ComputeSystemMemoryUsed() const { return 0; }
 
@@ -69,8 +73,8 @@ public:
     /// Called once per drawn frame for a pending resource, until it answers true.
     virtual bool FinishLoading() { return true; }
     virtual bool CheckIntegrity() { return true; }
-    /// Makes this resource a copy of another of its kind.
-    virtual bool Duplicate(const Resource&) { return false; }
+    /// Copies the resource's files to those of a new name.
+    virtual bool Duplicate(const String& newName);
 
     void Release() override;
 
@@ -78,9 +82,11 @@ public:
     static ResourceFactory* GetFactory();
 
     /// The resource's file without looking at its content; the kind's own extension unless one is given.
+    /// Without `binary` the first text read is the whole file.
     bool OpenForLoad(File& file, bool binary, const char* extension = nullptr) const;
     bool OpenForSave(File& file, bool binary) const;
-    /// Every engine file begins with a tag and a version. A version above `newestVersion` loads with a warning.
+    /// Every engine file begins with a tag and a version. A version above `newestVersion` loads with a
+    /// warning.
     bool OpenForLoadAndCheckHeader(File& file, uint8_t& version, uint8_t newestVersion);
     bool OpenForSaveAndSaveHeader(File& file, uint8_t version) const;
 

@@ -19,15 +19,20 @@ public:
     /// The layer that knows a kind's class tells how to make one.
     void SetCreator(Resource::Type type, Creator creator);
 
-    /// "Resources/", and below it the folder and the file endings of each kind.
-    static const char* GetRootFolder();
+    /// "Resources/", and below it the folder and the file endings of each kind. An unknown kind logs a
+    /// warning.
+    static const char* GetRootFolder() { return "Resources/"; }
     static const char* GetFolder(Resource::Type type);
     static uint32_t GetExtensionCount(Resource::Type type);
     static const char* GetExtension(Resource::Type type, uint32_t index = 0);
-    /// The kind whose files have this ending, or `kNoType`.
+    /// The kind whose files have this ending, in any case, or `kNoType`.
     static Resource::Type GetTypeByExtension(const String& extension);
+    /// The path of a resource's file below the work path: the folders in its name stand before "Resources/".
+    /// With the kind's own ending unless one is given.
+    static String GetFilePath(Resource::Type type, const String& name, const char* extension = nullptr);
 
-    /// The resource with a reference for the caller, loaded when needed; null, with a warning, when there is none.
+    /// The resource with a reference for the caller, loaded when needed; null, with a warning, when there is
+    /// none. Names are complete: whoever reads one from a file puts the current pack name before it.
     Resource* GetResource(Resource::Type type, const String& name);
     /// The same as a smart pointer of the kind's class.
     template <typename T>
@@ -37,13 +42,19 @@ public:
     /// The loaded resource or null; adds no reference.
     Resource* SearchResource(Resource::Type type, const String& name) const;
 
-    /// Unnamed resources, with one reference for the caller.
+    // These give a resource with one reference for the caller, or null.
+
+    /// An empty resource that can't be found by name.
     Resource* CreateTemporaryResource(Resource::Type type);
+    /// An empty resource of a name that no loaded one has.
     Resource* CreatePersistantResource(Resource::Type type, const String& name);
+    /// A copy of a resource and its files under a name that no loaded one has.
     Resource* DuplicatePersistantResource(Resource::Type type, const String& oldName, const String& newName);
 
     const Array<Resource*>& GetTemporaryResources(Resource::Type type) const { return m_temporary[type]; }
-    const StringHashTable<Resource*>& GetPersistentResources(Resource::Type type) const { return m_persistent[type]; }
+    const StringHashTable<Resource*>& GetPersistentResources(Resource::Type type) const {
+        return m_persistent[type];
+    }
 
     /// Resources whose loading goes on in the frames to come.
     void AddPendingResource(Resource* resource);
@@ -53,7 +64,9 @@ public:
 private:
     friend class Resource;
 
-    /// The resource is being destroyed.
+    /// Enters a persistent resource under its name.
+    void Register(Resource* resource);
+    /// Takes a resource out of the lists.
     void Forget(Resource* resource);
     Resource* Create(Resource::Type type) const;
 

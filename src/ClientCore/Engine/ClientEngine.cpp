@@ -1,0 +1,99 @@
+#include "ClientCore/Engine/ClientEngine.h"
+
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+bool ClientEngine::Init(const String& dataPath) {
+    Kernel* kernel = Kernel::GetInstance();
+    if (!kernel->Init(Kernel::Mode::kRuntime)) return false;
+    m_kernel = kernel;
+    kernel->SetWorkPath(dataPath.IsEmpty() ? "." : dataPath);
+    const String& workPath = kernel->GetWorkPath();
+    FileUtils::CreateDirectory(workPath);
+    RegisterHostServices();
+
+    if (!Log::SetOutputFile((workPath + "VRNClient.log").GetText())) {
+        Log::WarningF(Log::kLoadSave, "Nothing can be saved in '%s'", workPath.GetText());
+    }
+    m_options.Load(workPath + "VRNClient.cfg");
+
+    if (s_networkCreator) m_network.reset(s_networkCreator(&m_gameManager));
+    m_gameManager.SetSavesRoot(workPath + "Saves/");
+    if (s_cacheCreator) m_cache.reset(s_cacheCreator(m_network.get()));
+    if (m_network) {
+        m_network->SetClientType(m_clientType);
+        m_network->SetMaxDownloadChannels(m_options.Get(OptionsManager::kDownloadChannels));
+    }
+    if (m_cache) {
+        m_cache->SetClearCacheOnQuit(m_options.Get(OptionsManager::kClearCacheOnQuit));
+        m_cache->UseW3CValidation(m_options.Get(OptionsManager::kValidateCache));
+        m_cache->CleanCache(false);
+    }
+    return true;
+}
+
+void ClientEngine::RegisterHostServices() {
+    Kernel::HostServices& services = m_kernel->GetHostServices();
+    services.openURL = [this](const String& url, const String& target) {
+        // Only a program that embeds the player may want to open files for it.
+        const bool isRefused = url.BeginsBy("file://") && m_clientType != kEmbedded;
+        if (url.IsEmpty() || isRefused || !m_hostCallbacks.openURL) return;
+        m_hostCallbacks.openURL(url, target.IsEmpty() ? "_self" : target);
+    };
+    services.launchPack = [this](const String& packURI, const String& configURI) {
+        if (m_state != kApplicationPackRequested) m_stateBeforeLaunch = m_state;
+        m_state = kApplicationPackRequested;
+        m_applicationPackURI = packURI;
+        m_applicationConfigURI = configURI == "none" ? String() : configURI;
+        return true;
+    };
+}
+
+void ClientEngine::Shutdown() {
+    if (!m_kernel) return;
+    m_kernel->SetWillShutdown();
+    ReleaseGame();
+    m_cache.reset();
+    m_network.reset();
+    m_options.Save();
+    m_kernel->Shutdown();
+    m_kernel = nullptr;
+    Log::SetOutputFile(nullptr);
+}
+
+void ClientEngine::SetClientType(int type) {
+    m_clientType = type;
+    if (m_network) m_network->SetClientType(type);
+}
+
+void ClientEngine::LoadPack(const String& packURI, const String& startUpPackURI,
+                            const String& startUpConfigURI) {
+    m_packURI = packURI;
+    m_startUpPackURI = startUpPackURI;
+    m_startUpConfigURI = startUpConfigURI;
+    m_error.Empty();
+    m_restartRequested = true;
+    m_stopRequested = false;
+}
+
+void ClientEngine::Pause(bool paused) {
+    if (m_game) m_game->Pause(paused);
+}
+
+bool ClientEngine::IsStopped() const {
+    if (m_stopRequested || !m_error.IsEmpty()) return true;
+    const bool hasStarted = m_state == kLoadingPackRunning || m_state == kRunning;
+    return hasStarted && !m_restartRequested && !m_game->IsRunning();
+}
+
+void ClientEngine::Fail(MessageTable::Message message, const String& subject) {
+    m_error = MessageTable::Get(message, subject.GetText());
+    Log::Error(Log::kGeneral, m_error.GetText());
+    m_state = kIdle;
+}
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,154 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "ClientCore/Engine/ClientServices.h"
+#include "ClientCore/Engine/MessageTable.h"
+#include "ClientCore/Engine/OptionsManager.h"
+#include "ClientCore/Game/GameManager.h"
+#include "EngineCore/Kernel/Kernel.h"
+
+namespace Corvane::ClientCore {
+
+/// The client shell's root. It starts the kernel, brings the game of a pack to run, drives both frame by frame,
+/// and ends them in order.
+class ClientEngine {
+public:
+    /// The way from a pack's address to its running game. The pack that the player starts with may be a
+    /// loader, which installs the application pack and launches it.
+    enum State : uint8_t {
+        kIdle = 0,
+        kLoadingPackDownloading = 1,
+        kLoadingPackRunning = 2,
+        kApplicationPackRequested = 3,
+        kWaitingForEnvironment = 4,
+        kRunning = 5,
+    };
+    enum ClientType { kEmbedded = 0, kStandalone = 1 };
+    /// The host's window, and the game's part of it in pixels.
+    struct Container {
+        void* window = nullptr;
+        int left = 0;
+        int top = 0;
+        int right = 0;
+        int bottom = 0;
+    };
+    /// What the game asks of the host.
+    struct HostCallbacks {
+        std::function<void(const EngineCore::String& url, const EngineCore::String& target)> openURL;
+        /// False leaves the movie to the engine.
+        std::function<bool(const EngineCore::String& path)> playOverlayMovie;
+        std::function<void()> stopOverlayMovie;
+    };
+
+    /// How the client's network and cache join it, before `Init`.
+    static void SetNetworkCreator(NetworkService::Creator creator) { s_networkCreator = creator; }
+    static void SetCacheCreator(CacheService::Creator creator) { s_cacheCreator = creator; }
+
+    ClientEngine() = default;
+    ClientEngine(const ClientEngine&) = delete;
+    ClientEngine& operator=(const ClientEngine&) = delete;
+    ~ClientEngine() { Shutdown(); }
+
+    /// False when the kernel runs already.
+    bool Init(const EngineCore::String& dataPath);
+    void Shutdown();
+
+    void SetGraphicContainer(const Container& container);
+    void SetInputContainer(const Container& container);
+    void SetFullscreen(bool fullscreen);
+    void SetClientType(int type);
+    bool SetOption(const EngineCore::String& name, const EngineCore::String& value);
+    /// Of the running game and of those to come.
+    void SetGameOption(uint32_t option, uint32_t value);
+    HostCallbacks& GetHostCallbacks() { return m_hostCallbacks; }
+
+    /// The next frames load the pack and run its game. A loader finds the other two addresses in its user's
+    /// environment: those of the pack to launch, and of its configuration.
+    void LoadPack(const EngineCore::String& packURI, const EngineCore::String& startUpPackURI,
+                  const EngineCore::String& startUpConfigURI);
+    /// False when there is nothing to do but wait.
+    bool RunOneFrame();
+    void Stop() { m_stopRequested = true; }
+    void Pause(bool paused);
+    /// Whether the game has ended, was stopped, or could not start.
+    bool IsStopped() const;
+    /// In one sentence, what kept the last pack from running; empty when nothing did.
+    const EngineCore::String& GetError() const { return m_error; }
+    /// Tells the user what keeps a game from running.
+    void Fail(MessageTable::Message message, const EngineCore::String& subject);
+
+    State GetState() const { return m_state; }
+    EngineCore::Game* GetGame() const { return m_game; }
+    GameManager& GetGameManager() { return m_gameManager; }
+
+private:
+    /// A pack on its way to run. Without a file it is still being downloaded.
+    struct Pack {
+        std::unique_ptr<EngineCore::PakFile> file;
+        EngineCore::String path;
+        EngineCore::String gameName;
+    };
+
+    void RegisterHostServices();
+
+    // The way to a game.
+
+    void RestartLoading();
+    void UpdateLoading();
+    void UpdateLoadingPack();
+    void UpdateApplicationPack();
+    /// What is wrong with the pack, or `kNoMessage`.
+    MessageTable::Message FindPack(const EngineCore::String& uri, Pack& pack) const;
+    static MessageTable::Message OpenPack(const EngineCore::String& path, uint32_t offset, Pack& pack);
+    bool LoadGame(Pack& pack);
+    void RequestEnvironment(const EngineCore::String& uri);
+    void StartGame(State state);
+    void ReleaseGame();
+    /// Where a file lies that the running game names: below its pack's folder or the player's, or nowhere.
+    EngineCore::String FindGameFile(const EngineCore::String& uri) const;
+    void PassStartUpOptions();
+
+    // Options.
+
+    void StartDevices();
+    void ApplyGameOptions();
+    void OnGameOption(uint32_t option, uint32_t value);
+    void CheckRendering();
+
+    static inline NetworkService::Creator s_networkCreator = nullptr;
+    static inline CacheService::Creator s_cacheCreator = nullptr;
+
+    /// Null while the client doesn't run.
+    EngineCore::Kernel* m_kernel = nullptr;
+    OptionsManager m_options;
+    std::unique_ptr<NetworkService> m_network;
+    GameManager m_gameManager;
+    std::unique_ptr<CacheService> m_cache;
+    HostCallbacks m_hostCallbacks;
+
+    Container m_graphicContainer;
+    Container m_inputContainer;
+    bool m_fullscreen = false;
+    int m_clientType = kStandalone;
+    EngineCore::IntegerHashTable<uint32_t> m_gameOptions;
+
+    State m_state = kIdle;
+    /// Where a game goes on whose launch of another pack fails.
+    State m_stateBeforeLaunch = kIdle;
+    bool m_restartRequested = false;
+    bool m_stopRequested = false;
+    EngineCore::String m_error;
+    EngineCore::String m_packURI;
+    EngineCore::String m_startUpPackURI;
+    EngineCore::String m_startUpConfigURI;
+    /// What the running game has launched.
+    EngineCore::String m_applicationPackURI;
+    EngineCore::String m_applicationConfigURI;
+    EngineCore::Ref<EngineCore::Game> m_game;
+    bool m_haveDevicesStarted = false;
+    uint32_t m_renderingErrors = 0;
+};
+
+}  // namespace Corvane::ClientCore

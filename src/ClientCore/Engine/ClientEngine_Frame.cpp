@@ -1,0 +1,51 @@
+#include "ClientCore/Engine/ClientEngine.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+/// Of the network, while an answer is awaited.
+static constexpr uint32_t kStatusPending = 1;
+
+bool ClientEngine::RunOneFrame() {
+    if (m_restartRequested) {
+        RestartLoading();
+        return true;
+    }
+    if (m_stopRequested) {
+        if (m_game) m_game->Stop();
+        return false;
+    }
+
+    if (m_network) m_network->RunOneFrame();
+    m_kernel->GetFileManager()->Update();
+    UpdateLoading();
+    if (!m_game) return false;
+
+    m_gameManager.RunOneFrame();
+    m_kernel->RunOneFrame();
+    // Where nothing draws the game, at least its background is seen.
+    GFXDevice* device = m_kernel->GetGFXDevice();
+    if (!m_kernel->GetMainRenderer() && device->IsInitialized()) device->Clear(true, true, true);
+    CheckRendering();
+    return m_game->IsRunning() && !m_game->IsPaused();
+}
+
+void ClientEngine::UpdateLoading() {
+    switch (m_state) {
+        case kLoadingPackDownloading:
+            return UpdateLoadingPack();
+        case kApplicationPackRequested:
+            return UpdateApplicationPack();
+        case kWaitingForEnvironment:
+            if (m_kernel->GetNetworkInfos()->status != kStatusPending) StartGame(kRunning);
+            return;
+        case kIdle:
+        case kLoadingPackRunning:
+        case kRunning:
+            return;
+    }
+}
+
+}  // namespace Corvane::ClientCore

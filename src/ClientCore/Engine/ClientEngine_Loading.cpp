@@ -1,0 +1,156 @@
+#include "ClientCore/Engine/ClientEngine.h"
+
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+bool IsRemote(const String& uri) {
+    return uri.BeginsBy("http://") || uri.BeginsBy("https://") || uri.BeginsBy("ftp://");
+}
+
+void AddVariable(XMLNode* environment, const char* name, const String& value) {
+    XMLNode* variable = environment->AppendChild("V", value.GetText());
+    variable->AppendAttr("t", "2");
+    variable->AppendAttr("n", name);
+}
+
+}  // namespace
+
+void ClientEngine::RestartLoading() {
+    m_restartRequested = false;
+    ReleaseGame();
+    m_kernel->SetEmbedded(m_clientType == kEmbedded);
+    m_state = kLoadingPackDownloading;
+    if (m_network) m_network->SetHTTPRootURLIfEmpty(m_packURI);
+    if (m_cache && IsRemote(m_packURI)) m_cache->RequestPack(m_packURI);
+}
+
+void ClientEngine::UpdateLoadingPack() {
+    Pack pack;
+    const MessageTable::Message fault = FindPack(m_packURI, pack);
+    if (fault != MessageTable::kNoMessage) return Fail(fault, pack.path);
+    if (!pack.file) return;
+
+    StartDevices();
+    if (!LoadGame(pack)) return;
+    PassStartUpOptions();
+    StartGame(kLoadingPackRunning);
+}
+
+void ClientEngine::UpdateApplicationPack() {
+    Pack pack;
+    const String uri = IsRemote(m_applicationPackURI) ? m_applicationPackURI : FindGameFile(m_applicationPackURI);
+    const MessageTable::Message fault = FindPack(uri, pack);
+    if (fault != MessageTable::kNoMessage) {
+        // The game that wanted it goes on.
+        m_state = m_stateBeforeLaunch;
+        return Log::Warning(Log::kGeneral, MessageTable::Get(fault, m_applicationPackURI.GetText()).GetText());
+    }
+    if (!pack.file) return;
+
+    const String configURI =
+        IsRemote(m_applicationConfigURI) ? m_applicationConfigURI : FindGameFile(m_applicationConfigURI);
+    ReleaseGame();
+    if (!LoadGame(pack)) return;
+    m_state = kWaitingForEnvironment;
+    RequestEnvironment(configURI);
+}
+
+MessageTable::Message ClientEngine::FindPack(const String& uri, Pack& pack) const {
+    pack.path = uri;
+    if (!IsRemote(uri)) {
+        FileUtils::ConvertToValidFileName(pack.path);
+        return OpenPack(pack.path, 0, pack);
+    }
+    if (!m_cache) return MessageTable::kNoDownloads;
+    const float progress = m_cache->GetCacheFileProgress(uri, false);
+    if (progress < 0) return MessageTable::kDownloadFailed;
+    if (progress < 1) return MessageTable::kNoMessage;
+    return OpenPack(m_cache->GetCacheFileLocalPath(uri), m_cache->GetCacheFileHeaderSize(uri), pack);
+}
+
+MessageTable::Message ClientEngine::OpenPack(const String& path, uint32_t offset, Pack& pack) {
+    if (!FileUtils::FileExists(path)) return MessageTable::kNoPack;
+    auto file = std::make_unique<PakFile>();
+    String gameFile;
+    if (!file->LoadPakFile(path, gameFile, "gam", offset)) return MessageTable::kDamagedPack;
+    if (gameFile.IsEmpty()) return MessageTable::kPackWithoutGame;
+    pack.file = std::move(file);
+    pack.path = path;
+    pack.gameName = GameFactory::GetGameName(gameFile);
+    return MessageTable::kNoMessage;
+}
+
+bool ClientEngine::LoadGame(Pack& pack) {
+    if (m_cache) m_cache->InitGame(m_state == kLoadingPackDownloading ? "" : pack.file->GetName());
+    m_kernel->GetFileManager()->AddPakFile(pack.file.release());
+    m_game = Ref<Game>::Adopt(m_kernel->GetGameFactory()->GetGame(pack.gameName));
+    if (!m_game) {
+        Fail(MessageTable::kDamagedGame, pack.path);
+        return false;
+    }
+    m_game->SetPackPath(pack.path);
+    m_gameManager.SetGame(m_game);
+    return true;
+}
+
+void ClientEngine::StartGame(State state) {
+    m_state = state;
+    ApplyGameOptions();
+    m_game->Run();
+}
+
+void ClientEngine::ReleaseGame() {
+    if (m_game) m_game->Stop();
+    m_gameManager.SetGame(nullptr);
+    m_game = nullptr;
+    // The next game may have resources of the same names, and must find none of the old ones.
+    m_kernel->SetLastAIErrorScript(nullptr);
+    m_kernel->WaitForPendingResources();
+    m_kernel->GetFileManager()->RemoveAllPakFiles();
+}
+
+void ClientEngine::RequestEnvironment(const String& uri) {
+    if (uri.IsEmpty()) return;
+    if (!IsRemote(uri)) {
+        if (!m_gameManager.GetEnvironmentXML().CreateFromFile(uri)) {
+            Log::WarningF(Log::kGeneral, "The configuration '%s' can't be read", uri.GetText());
+        }
+    } else if (m_network) {
+        m_network->RequestEnvironment(uri);
+    } else {
+        Log::WarningF(Log::kGeneral, "The configuration '%s' can't be downloaded", uri.GetText());
+    }
+}
+
+void ClientEngine::PassStartUpOptions() {
+    if (m_startUpPackURI.IsEmpty() && m_startUpConfigURI.IsEmpty()) return;
+    XMLDoc& document = m_gameManager.GetEnvironmentXML().GetDocument();
+    XMLNode* environment = document.AppendChild("VRNStartUp")->AppendChild("VE");
+    environment->AppendAttr("i", String().Format("%u", m_game->GetCurrentPlayerID()).GetText());
+    AddVariable(environment, "VRNStartUpOptions.PackURI", m_startUpPackURI);
+    AddVariable(environment, "VRNStartUpOptions.ConfigURI", m_startUpConfigURI);
+}
+
+String ClientEngine::FindGameFile(const String& uri) const {
+    const auto removePrefix = [](String& path, const String& prefix) {
+        if (!prefix.IsEmpty() && path.BeginsBy(prefix)) path.RemoveData(0, prefix.GetLength());
+    };
+    if (uri.IsEmpty()) return {};
+    const String& workPath = m_kernel->GetWorkPath();
+    String path = uri;
+    FileUtils::ConvertToValidFileName(path);
+    removePrefix(path, m_game->GetPackDirectory());
+    removePrefix(path, workPath);
+    if (!FileUtils::StaysInside(path)) return {};
+    const String besidePack = m_game->GetPackDirectory() + path;
+    return FileUtils::FileExists(besidePack) ? besidePack : workPath + path;
+}
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,151 @@
+#include "ClientCore/Engine/ClientEngine.h"
+
+#include <GLES2/gl2.h>
+#include <SDL.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+/// What the game does without, from a render level on downwards.
+constexpr struct {
+    uint32_t renderLevel;
+    GameOption option;
+} kSavings[] = {
+    {1, kOptionDynamicShadowsQuality},
+    {0, kOptionTexturesQuality},
+    {0, kOptionShadersQuality},
+};
+
+/// Some errors come with a change of the window, and go by themselves.
+constexpr uint32_t kToleratedRenderingErrors = 3;
+
+uint16_t ToPixels(int length) {
+    return uint16_t(std::clamp(length, 0, int(UINT16_MAX)));
+}
+
+}  // namespace
+
+void ClientEngine::SetGraphicContainer(const Container& container) {
+    m_graphicContainer = container;
+    GFXRenderTarget* target = m_kernel->GetGFXDevice()->GetDefaultRenderTarget();
+    if (!target) return;
+    target->Reposition(ToPixels(container.left), ToPixels(container.top));
+    target->Resize(ToPixels(container.right - container.left), ToPixels(container.bottom - container.top));
+}
+
+void ClientEngine::SetInputContainer(const Container& container) {
+    m_inputContainer = container;
+    auto* device = dynamic_cast<KernelInputDevice*>(m_kernel->GetDevice(Kernel::kInputDevice));
+    if (!device) return;
+    device->SetWindow(container.window, ToPixels(container.left), ToPixels(container.top),
+                      ToPixels(container.right - container.left), ToPixels(container.bottom - container.top));
+}
+
+void ClientEngine::SetFullscreen(bool fullscreen) {
+    m_fullscreen = fullscreen;
+    auto* window = static_cast<SDL_Window*>(m_graphicContainer.window);
+    if (window) SDL_SetWindowFullscreen(window, fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+}
+
+bool ClientEngine::SetOption(const String& name, const String& value) {
+    return m_options.Set(name, value);
+}
+
+void ClientEngine::SetGameOption(uint32_t option, uint32_t value) {
+    m_gameOptions.Remove(option);
+    m_gameOptions.Add(option, value);
+    if (m_game) m_game->SetOption(option, value, true);
+}
+
+void ClientEngine::StartDevices() {
+    GFXDevice& device = *m_kernel->GetGFXDevice();
+    const uint32_t background = m_options.Get(OptionsManager::kBackgroundColor);
+    device.SetClearColor(GFXColor(background << 8 | 0xFF));
+    if (device.IsInitialized()) {
+        device.Reset();
+    } else if (m_graphicContainer.window) {
+        const Container& area = m_graphicContainer;
+        device.Init({ToPixels(area.left), ToPixels(area.top), ToPixels(area.right - area.left),
+                     ToPixels(area.bottom - area.top), m_fullscreen, area.window});
+    }
+
+    if (std::exchange(m_haveDevicesStarted, true)) return;
+    m_kernel->ForEachDevice([](KernelDevice& device) { device.Init(); });
+    SetInputContainer(m_inputContainer);
+    if (auto* sound = dynamic_cast<KernelSoundDevice*>(m_kernel->GetDevice(Kernel::kSoundDevice))) {
+        const float sounds = float(m_options.Get(OptionsManager::kSoundLevel)) / 100;
+        const float musics = float(m_options.Get(OptionsManager::kMusicLevel)) / 100;
+        sound->SetVolumes(sounds > 0 || musics > 0, sounds, musics);
+    }
+}
+
+void ClientEngine::ApplyGameOptions() {
+    Game::HostCallbacks& callbacks = m_game->GetHostCallbacks();
+    callbacks.option = [this](uint32_t option, uint32_t value) { OnGameOption(option, value); };
+    callbacks.screenshot = [this](const String& name, const Buffer& image) {
+        const String path = m_kernel->GetWorkPath() + "Screenshots/" + name;
+        return FileUtils::CreateDirectory(path.TrimAfterLastSlash()) && FileUtils::SaveFileBuffer(path, image);
+    };
+    callbacks.playExternalOverlayMovie = [this](const String& path) {
+        return m_hostCallbacks.playOverlayMovie &&
+               m_hostCallbacks.playOverlayMovie(m_kernel->GetWorkPath() + path);
+    };
+    callbacks.stopOverlayMovie = [this] {
+        if (m_hostCallbacks.stopOverlayMovie) m_hostCallbacks.stopOverlayMovie();
+    };
+
+    // A start after rendering errors is a careful one; the next may be bold again.
+    const bool isCareful = m_options.Get(OptionsManager::kForcedFailsafe);
+    m_options.Set(OptionsManager::kForcedFailsafe, 0);
+    if (m_options.Get(OptionsManager::kFullscreen) && !isCareful) SetFullscreen(true);
+    m_game->SetOption(kOptionFullscreen, m_fullscreen, false);
+
+    GFXDevice::DisplayMode mode;
+    if (GFXDevice::DetectCurrentDisplayMode(mode)) {
+        m_game->SetOption(kOptionFullscreenWidth, mode.width, false);
+        m_game->SetOption(kOptionFullscreenHeight, mode.height, false);
+    }
+    if (const uint32_t rotation = m_options.Get(OptionsManager::kViewportRotation))
+        m_game->SetOption(kOptionViewportRotation, rotation, true);
+    for (const auto& saving : kSavings) {
+        if (m_options.Get(OptionsManager::kRenderLevel) <= saving.renderLevel)
+            m_game->SetOption(saving.option, 0, true);
+    }
+    for (uint32_t i = 0; i < m_gameOptions.GetCount(); ++i)
+        m_game->SetOption(m_gameOptions.GetKeyAt(i), m_gameOptions.GetValueAt(i), true);
+}
+
+void ClientEngine::OnGameOption(uint32_t option, uint32_t value) {
+    if (option == kOptionFullscreen) {
+        m_options.Set(OptionsManager::kFullscreen, value);
+        SetFullscreen(value != 0);
+    } else if (option == kOptionNetworkStreams && m_network) {
+        // Scripts may give a negative count.
+        m_network->SetMaxDownloadChannels(std::clamp(std::abs(int(value)), 1, 8));
+    }
+}
+
+void ClientEngine::CheckRendering() {
+    if (!m_kernel->GetGFXDevice()->IsInitialized() || glGetError() == GL_NO_ERROR) return;
+    if (++m_renderingErrors != kToleratedRenderingErrors + 1) return;
+    SetFullscreen(false);
+    const uint32_t level = m_options.Get(OptionsManager::kRenderLevel);
+    m_options.Set(OptionsManager::kRenderLevel, level > 0 ? level - 1 : 0);
+    m_options.Set(OptionsManager::kForcedFailsafe, 1);
+    // At once: a driver in trouble may take the program with it.
+    m_options.Save();
+    Log::Warning(Log::kRendering, MessageTable::Get(MessageTable::kSimplerGraphics, "VRNClient.cfg").GetText());
+}
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/String.h"
+
+namespace Corvane::ClientCore {
+
+/// The sentences that the player tells its user.
+class MessageTable {
+public:
+    enum Message : uint8_t {
+        kNoMessage,
+        kNoPack,
+        kDamagedPack,
+        kPackWithoutGame,
+        kDamagedGame,
+        kNoDownloads,
+        kDownloadFailed,
+        kNoWindow,
+        kSimplerGraphics,
+    };
+
+    /// With its "%s" replaced by what the sentence is about.
+    static EngineCore::String Get(Message message, const char* subject);
+};
+
+}  // namespace Corvane::ClientCore

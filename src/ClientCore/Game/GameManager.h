@@ -1,0 +1,75 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "ClientCore/Game/GameUser.h"
+#include "EngineCore/HighLevel/XML/XMLObject.h"
+
+namespace Corvane::ClientCore {
+
+/// The bridge to the running game: it carries the host's requests, the session's users and saved environments.
+class GameManager {
+public:
+    using Arguments = EngineCore::Array<EngineCore::AIVariable>;
+    /// Sees an event in place of the AI model; false passes it on.
+    using EventHook = std::function<bool(const Arguments& arguments)>;
+
+    ~GameManager() { SetGame(nullptr); }
+
+    /// The folder of saved environments. Ends with '/'.
+    void SetSavesRoot(const EngineCore::String& path) { m_savesRoot = path; }
+
+    /// Serves a game from now on, or none.
+    void SetGame(EngineCore::Game* game);
+    EngineCore::Game* GetGame() const { return m_game; }
+    /// The players of a session know by it that theirs is the same game; 0 without a game.
+    uint32_t GetGameKey() const { return m_gameKey; }
+    /// Before the game's own frame.
+    void RunOneFrame();
+
+    // The host. Requests wait until a game runs; the user is the one at this device.
+
+    void SendEvent(const EngineCore::String& aiModel, const EngineCore::String& event,
+                   const Arguments& arguments);
+    void CallHUDAction(const EngineCore::String& tag, const Arguments& arguments);
+    /// Without a function the hook is removed.
+    void SetEventHook(const EngineCore::String& aiModel, const EngineCore::String& event, EventHook hook);
+
+    // The session.
+
+    uint32_t GetLocalUserID() const { return m_localUserID; }
+    /// Also moves a user that is known into the scene.
+    void AddNewGameUser(uint32_t id, uint32_t sceneID);
+    void RemoveGameUser(uint32_t id);
+    /// Null for an unknown user.
+    GameUser* GetGameUser(uint32_t id) const;
+
+    // Environments. With a pattern, in which '*' stands for any characters, only the variables that it fits.
+
+    bool SaveEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
+                         const char* pattern = nullptr) const;
+    bool LoadEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
+                         const char* pattern = nullptr) const;
+    /// Takes a document; the next frame applies the player environment in it.
+    EngineCore::XMLObject& GetEnvironmentXML() { return m_environmentXML; }
+
+private:
+    /// Whether a hook has consumed the message.
+    bool FilterMessage(const uint8_t* record, uint32_t size) const;
+    EngineCore::String GetEnvironmentPath(const EngineCore::String& name) const;
+
+    EngineCore::Game* m_game = nullptr;
+    uint32_t m_gameKey = 0;
+    uint32_t m_localUserID = 0;
+    EngineCore::IntegerHashTable<EngineCore::Ref<GameUser>> m_users;
+    EngineCore::String m_savesRoot;
+    EngineCore::XMLObject m_environmentXML;
+    std::vector<std::function<void()>> m_requests;
+    /// By the names of model and event, one behind the other.
+    std::map<std::string, EventHook, std::less<>> m_eventHooks;
+};
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,72 @@
+#include "ClientCore/Game/SavedEnvironment.h"
+
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+constexpr uint32_t kMagic = 'C' | 'V' << 8 | 'E' << 16 | 'N' << 24;
+constexpr uint32_t kVersion = 1;
+/// Deflate makes no data shorter than this fraction.
+constexpr uint64_t kHighestRatio = 1040;
+
+/// Puts the content in place of the compressed file.
+bool Unpack(File& file) {
+    uint32_t magic, version, size;
+    file >> magic >> version >> size;
+    Buffer content;
+    if (magic != kMagic || version != kVersion || size > kHighestRatio * file.GetBytesLeft()) return false;
+    if (!content.SetDataSize(size) || !file.ReadCompressedBuffer(content.GetData(), size)) return false;
+    file.GetStream().Swap(content);
+    file.SetPosition(0);
+    return true;
+}
+
+}  // namespace
+
+bool SavedEnvironment::Save(const String& path) const {
+    File file;
+    file.OpenForSave(path);
+    file << title << description << variables.GetCount();
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        file << variables.GetKeyAt(i);
+        variables.GetValueAt(i).Save(file);
+    }
+    Buffer content;
+    content.Swap(file.GetStream());
+    file << kMagic << kVersion << content.GetSize();
+    file.WriteCompressedBuffer(content.GetData(), content.GetSize());
+    return file.Close();
+}
+
+bool SavedEnvironment::Load(const String& path) {
+    // The user's file counts, even where a pack has one of the same name.
+    Buffer stored;
+    File file;
+    if (!stored.LoadFromFile(path.GetText()) || !file.OpenForLoad(path)) return false;
+    file.GetStream().Swap(stored);
+
+    if (!Unpack(file)) {
+        // What is cut off has been told.
+        if (!file.HasOverrun())
+            Log::WarningF(Log::kLoadSave, "File '%s' is no saved environment", path.GetText());
+        return false;
+    }
+    SavedEnvironment loaded;
+    uint32_t count;
+    for (file >> loaded.title >> loaded.description >> count; count > 0 && !file.HasOverrun(); --count) {
+        String name;
+        AIVariable value;
+        file >> name;
+        value.Load(file);
+        loaded.variables.Add(name, value);
+    }
+    if (file.HasOverrun()) return false;
+    *this = std::move(loaded);
+    return true;
+}
+
+}  // namespace Corvane::ClientCore

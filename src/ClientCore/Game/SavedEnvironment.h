@@ -1,0 +1,23 @@
+#pragma once
+
+#include "EngineCore/HighLevel/Game/GamePlayer.h"
+
+namespace Corvane::ClientCore {
+
+/// A user's environment as a file keeps it.
+///
+/// The file: "CVEN", u32 version, u32 size of the content, and the content as a compressed block, which has a
+/// check value of its own. The content: the title, the description, and the variables with a u32 count before
+/// them, each a name and a value.
+struct SavedEnvironment {
+    EngineCore::String title;
+    EngineCore::String description;
+    EngineCore::GamePlayer::Environment variables;
+
+    /// A crash or a full disk leaves the old file as it was.
+    bool Save(const EngineCore::String& path) const;
+    /// False, with a warning and without a change, when the file is damaged.
+    bool Load(const EngineCore::String& path);
+};
+
+}  // namespace Corvane::ClientCore

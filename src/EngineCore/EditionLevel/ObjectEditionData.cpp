@@ -1,0 +1,32 @@
+#include "EngineCore/EditionLevel/ObjectEditionData.h"
+
+namespace Corvane::EngineCore {
+
+void ObjectEditionData::Copy(const ObjectEditionData& other) {
+    *this = other;
+    flags &= ~uint32_t(kSelected | kSelectedInGroup | kImported);
+}
+
+void ObjectEditionData::Save(File& file) const {
+    constexpr uint8_t kVersion = 3, kShapeVersion = 3;
+    const uint8_t levelCount = uint8_t(std::min(shape.levelsOfDetail.GetCount(), 255u));
+    file << kVersion << flags << name << kShapeVersion << levelCount;
+    file.WriteBuffer(shape.levelsOfDetail.GetData(), sizeof(Shape::LODInfo), levelCount);
+    file << shape.flags << shape.customLightmapWidth << shape.customLightmapHeight;
+}
+
+void ObjectEditionData::Load(File& file) {
+    uint8_t version, shapeVersion = 0, levelCount;
+    file >> version >> flags;
+    if (version >= 2) file >> name;
+    if (version >= 3) file >> shapeVersion;
+    if (shapeVersion >= 2) {
+        file >> levelCount;
+        shape.levelsOfDetail.RemoveAll(false);
+        shape.levelsOfDetail.AddEmpty(levelCount);
+        file.ReadBuffer(shape.levelsOfDetail.GetData(), sizeof(Shape::LODInfo), levelCount);
+    }
+    if (shapeVersion >= 3) file >> shape.flags >> shape.customLightmapWidth >> shape.customLightmapHeight;
+}
+
+}  // namespace Corvane::EngineCore

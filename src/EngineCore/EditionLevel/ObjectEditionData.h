@@ -1,0 +1,53 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/File.h"
+
+namespace Corvane::EngineCore {
+
+/// What the editor keeps for an object. The player has none.
+struct ObjectEditionData : Allocated<Memory::kGeneral> {
+    /// The steps that the editor's tools may take with the object.
+    enum ToolConstraints : uint16_t {
+        kTranslateX = 0x001,
+        kTranslateY = 0x002,
+        kTranslateZ = 0x004,
+        kRotateX = 0x008,
+        kRotateY = 0x010,
+        kRotateZ = 0x020,
+        kScaleX = 0x040,
+        kScaleY = 0x080,
+        kScaleZ = 0x100,
+        kEveryStep = 0x1FF,
+        kScaleAllAxesAtOnce = 0x200,
+    };
+    enum Flags : uint32_t { kSelected = 0x1, kSelectedInGroup = 0x2, kImported = 0x4 };
+    static constexpr uint16_t kNoLayer = 0xFFFF;
+
+    /// How the object's mesh was prepared.
+    struct Shape {
+        struct LODInfo {
+            uint8_t screenSize;
+            uint8_t factor;
+        };
+        enum Flags : uint32_t { kCustomLightmapTexCoords = 0x1 };
+
+        Array<LODInfo> levelsOfDetail;
+        uint32_t flags = 0;
+        uint16_t customLightmapWidth = 0;
+        uint16_t customLightmapHeight = 0;
+    };
+
+    uint16_t toolConstraints = kEveryStep;
+    uint16_t layer = kNoLayer;
+    uint32_t flags = 0;
+    String name = "Unknown";
+    Shape shape;
+
+    /// A copy is neither selected nor imported.
+    void Copy(const ObjectEditionData& other);
+    /// The tool constraints and the layer are not stored.
+    void Save(File& file) const;
+    void Load(File& file);
+};
+
+}  // namespace Corvane::EngineCore

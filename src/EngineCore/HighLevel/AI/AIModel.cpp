@@ -1,0 +1,149 @@
+#include "EngineCore/HighLevel/AI/AIModel.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+
+#include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+/// The events that the engine itself sends.
+constexpr const char* kBuiltInHandlerNames[] = {
+    "onInit",
+    "onEnterFrame",
+    "onMouseMove",
+    "onMouseWheel",
+    "onMouseButtonDown",
+    "onMouseButtonUp",
+    "onKeyboardKeyDown",
+    "onKeyboardKeyUp",
+    "onJoypadStickMove",
+    "onJoypadButtonDown",
+    "onJoypadButtonUp",
+    "onJoypadMove",
+    "onJoypadIRMove",
+    "onSensorCollision",
+    "onSensorCollisionBegin",
+    "onSensorCollisionEnd",
+    "onActivate",
+    "onDeactivate",
+    "onUserEnterSession",
+    "onUserLeaveSession",
+    "onUserEnterScene",
+    "onUserLeaveScene",
+    "onTouchSequenceBegin",
+    "onTouchSequenceChange",
+    "onTouchSequenceEnd",
+    "onApplicationWillQuit",
+    "onApplicationWillPause",
+    "onApplicationHasResumed",
+};
+
+}  // namespace
+
+bool AIModel::Create(AIModel** out) {
+    *out = new AIModel;
+    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate AIModel");
+    return *out != nullptr;
+}
+
+AIModel::AIModel() : Resource(kAIModel) {
+    SetFlag(kCanBeSaved, true);
+}
+
+void AIModel::SetName(const String& name) {
+    Resource::SetName(name);
+    ComputeLuaNameAndNamespaces();
+}
+
+void AIModel::ComputeLuaNameAndNamespaces() {
+    m_namespaces.RemoveAll(false);
+    String folder;
+    if (GetName().SplitAfterLastSlash(folder, m_luaName, true))
+        m_namespaces.Add(folder);
+    else
+        m_luaName = GetName();
+}
+
+bool AIModel::Reload() {
+    // The next call of an instance registers the new functions.
+    for (Game* game : Kernel::GetInstance()->GetGameFactory()->GetGames())
+        game->GetAIStack()->UnregisterAIModel(this);
+    return Load();
+}
+
+bool AIModel::IsValidCustomHandlerName(const String& name) {
+    return std::find(std::begin(kBuiltInHandlerNames), std::end(kBuiltInHandlerNames), name) ==
+           std::end(kBuiltInHandlerNames);
+}
+
+void AIModel::CollectScripts(Array<Script*>& scripts, bool withEmptyOnes) const {
+    const auto add = [&](Script* script, bool isEmpty) {
+        if (script && (withEmptyOnes || !isEmpty)) scripts.Add(script);
+    };
+    for (const AIState& state : m_states.GetValues()) {
+        for (uint8_t i = 0; i < AIState::kCallbackCount; ++i)
+            add(state.scripts[i], state.IsEmpty(AIState::Callback(i)));
+    }
+    for (const AIFunction& function : m_functions.GetValues()) add(function.script, false);
+    for (const AIHandler& handler : m_handlers.GetValues())
+        add(handler.script, handler.flags & AIHandler::kEmpty);
+}
+
+bool AIModel::SearchReferencedScripts(Array<Script*>& scripts) const {
+    scripts.RemoveAll(false);
+    CollectScripts(scripts, false);
+    return !scripts.IsEmpty();
+}
+
+bool AIModel::HasBeenModified() const {
+    Array<Script*> scripts;
+    CollectScripts(scripts, true);
+    return Resource::HasBeenModified() ||
+           std::any_of(scripts.begin(), scripts.end(), std::mem_fn(&Script::HasBeenModified));
+}
+
+bool AIModel::SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const {
+    if (type != kScript && type != ResourceRef::kEveryType) return false;
+    Array<Script*> scripts;
+    CollectScripts(scripts, true);
+    const uint32_t oldCount = refs.GetCount();
+    for (const Script* script : scripts) {
+        if (!onlyModified || script->HasBeenModified()) refs.AddIfNotPresent({kScript, script->GetName()});
+    }
+    return refs.GetCount() > oldCount;
+}
+
+bool AIModel::RebuildAPIDependencies(const ScriptAPI* api) {
+    m_functionDependencies.RemoveAll(false);
+    m_constantDependencies.RemoveAll(false);
+    Array<Script*> scripts;
+    if (!api || !SearchReferencedScripts(scripts)) return true;
+
+    // Code that uses a member holds its name and that of its package.
+    StringHashTable<uint32_t> names;
+    for (const Script* script : scripts) script->FindStringsInByteCode(names);
+    for (const ScriptAPIPackage* package : api->GetPackages()) {
+        if (!names.Contains(ConstString(package->GetName()))) continue;
+        const String prefix = String(package->GetName()) + '.';
+        for (uint32_t i = 0; i < package->GetFunctionsCount(); ++i) {
+            const ScriptAPIFunction* function = package->GetFunctionAt(i);
+            if (names.Contains(ConstString(function->name)))
+                m_functionDependencies.Add(prefix + function->name, {package, function});
+        }
+        for (uint32_t i = 0; i < package->GetConstantsCount(); ++i) {
+            const ScriptAPIConstant* constant = package->GetConstantAt(i);
+            if (names.Contains(ConstString(constant->name)))
+                m_constantDependencies.Add(prefix + constant->name, {package, constant});
+        }
+    }
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,250 @@
+#include "EngineCore/HighLevel/AI/AIStack.h"
+
+#include "EngineCore/External/LUA/LUAMemoryWrapper.h"
+#include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/External/LUA/LuaChunk.h"
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+void* Allocate(void*, void* block, size_t oldSize, size_t newSize) {
+    if (newSize > 0) return LUAMemoryWrapper_realloc(block, oldSize, newSize);
+    LUAMemoryWrapper_free(block, oldSize);
+    return nullptr;
+}
+
+int Panic(lua_State*) {
+    Log::Error(Log::kScripting, "Panic in LUA !");
+    return 0;
+}
+
+/// A function of Lua finds room for `LUA_MINSTACK` values; these leave some of it for the call itself.
+constexpr uint8_t kSafeArgumentCount = LUA_MINSTACK / 2;
+
+void PushArgument(lua_State* lua, AIStack* stack, const AIVariable& argument) {
+    switch (argument.GetType()) {
+        case AIVariable::kNumber:
+            return lua_pushnumber(lua, argument.GetNumberValue());
+        case AIVariable::kString: {
+            const String& text = argument.GetStringValue();
+            return lua_pushlstring(lua, text.GetText(), text.GetLength());
+        }
+        case AIVariable::kBoolean:
+            return lua_pushboolean(lua, argument.GetBooleanValue());
+        case AIVariable::kObject:
+            if (Object* object = argument.GetObjectValue()) {
+                const uint32_t handle = stack->CreateTemporaryHandle(Handle::kObject, object);
+                return lua_pushlightuserdata(lua, reinterpret_cast<void*>(uintptr_t(handle)));
+            }
+            break;
+        default:
+            // Messages carry nothing else.
+            break;
+    }
+    lua_pushnil(lua);
+}
+
+bool LoadChunk(lua_State* lua, const Script* script) {
+    const Buffer& code = script->GetByteCode();
+    const String& text = script->GetText();
+    if (code.GetSize() == 0) return luaL_loadbuffer(lua, text.GetText(), text.GetLength(), nullptr) == 0;
+    const char* data = reinterpret_cast<const char*>(code.GetData());
+    return IsIntactLuaChunk(data, code.GetSize()) && luaL_loadbuffer(lua, data, code.GetSize(), nullptr) == 0;
+}
+
+/// Gives the ordinary globals to the functions in the table on top of the stack.
+void GiveGlobalsToMembers(lua_State* lua) {
+    lua_pushnil(lua);
+    while (lua_next(lua, -2)) {
+        lua_pushvalue(lua, LUA_GLOBALSINDEX);
+        lua_setfenv(lua, -2);
+        lua_pop(lua, 1);
+    }
+}
+
+}  // namespace
+
+AIStack::AIStack() {
+    Reinit();
+}
+
+AIStack::~AIStack() {
+    UnregisterAllAIModels();
+    CloseLuaState();
+}
+
+void AIStack::CreateLuaState() {
+    m_lua = lua_open(Allocate);
+    if (!m_lua) return;
+    lua_atpanic(m_lua, Panic);
+    const bool isComplete = Protect([this](lua_State* lua) {
+        luaopen_base(lua);
+        lua_pushliteral(lua, "this");
+        m_thisName = luaL_ref(lua, LUA_REGISTRYINDEX);
+        lua_newtable(lua);
+        m_emptyTable = luaL_ref(lua, LUA_REGISTRYINDEX);
+        // With this text Lua reports an error inside its error handling. Kept, it needs no memory then.
+        lua_pushliteral(lua, "error in error handling");
+        luaL_ref(lua, LUA_REGISTRYINDEX);
+    });
+    if (!isComplete) CloseLuaState();
+}
+
+void AIStack::CloseLuaState() {
+    if (m_lua) lua_close(m_lua);
+    m_lua = nullptr;
+}
+
+bool AIStack::Reinit() {
+    if (s_running == this) return false;
+
+    UnregisterAllAIModels();
+    m_registeredMembers.RemoveAll(false);
+    UnregisterAllNativePluginsAPIPackages();
+    CloseLuaState();
+    CreateLuaState();
+    if (!m_lua) return false;
+
+    if (m_scriptAPI) LoadScriptAPI(m_scriptAPI);
+    RegisterAllNativePluginsAPIPackages();
+    CallGC(true);
+    return true;
+}
+
+void AIStack::Reset() {
+    m_runningInstance = nullptr;
+    m_handles.RemoveAll(false);
+}
+
+bool AIStack::RunProtected(void (*run)(lua_State*, void*), void* data) {
+    if (!m_lua) return false;
+    AIStack* outer = std::exchange(s_running, this);
+    const int top = lua_gettop(m_lua);
+    const int status = lua_protect(m_lua, run, data);
+    lua_settop(m_lua, top);
+    s_running = outer;
+    // Lua doesn't collect garbage when memory is short, and nothing would work until it did.
+    if (status == LUA_ERRMEM) CallGC(true);
+    return status == 0;
+}
+
+void AIStack::PushNamespace(lua_State* lua, const Namespaces& namespaces) {
+    lua_pushvalue(lua, LUA_GLOBALSINDEX);
+    for (const String& name : namespaces) {
+        lua_getfield(lua, -1, name.GetText());
+        lua_remove(lua, -2);
+    }
+}
+
+void AIStack::PushModelTable(lua_State* lua, const Namespaces& namespaces, const char* modelName) {
+    PushNamespace(lua, namespaces);
+    lua_getfield(lua, -1, modelName);
+    lua_remove(lua, -2);
+    if (!lua_istable(lua, -1)) luaL_error(lua, "there is no table '%s'", modelName);
+}
+
+void AIStack::SetupAIInstance(AIInstance* instance) {
+    m_runningInstance = instance;
+    if (!instance) return;
+    const RegisteredModel* model = m_models.Get(reinterpret_cast<uintptr_t>(instance->GetModel()));
+    m_runningTable = model ? model->table : m_emptyTable;
+    // A script that goes on after a call into another one still means itself by "this".
+    if (s_running == this)
+        Protect([this](lua_State* lua) { lua_pushglobalref(lua, m_runningTable, m_thisName); });
+}
+
+bool AIStack::CallFunction(const Namespaces& namespaces, const char* modelName, const char* functionName,
+                           uint8_t argumentCount, const AIVariable* arguments) {
+    return Protect([&](lua_State* lua) {
+        if (argumentCount > kSafeArgumentCount) luaL_checkstack(lua, argumentCount, "too many arguments");
+        if (m_runningInstance) lua_pushglobalref(lua, m_runningTable, m_thisName);
+        // Usually the function is one of the running instance's model.
+        if (!m_runningInstance || modelName != m_runningInstance->GetModel()->GetLuaName().GetText()) {
+            modelName ? PushModelTable(lua, namespaces, modelName) : lua_pushvalue(lua, LUA_GLOBALSINDEX);
+        }
+        lua_rawgetfield(lua, functionName);
+        for (uint8_t i = 0; i < argumentCount; ++i) PushArgument(lua, this, arguments[i]);
+        lua_call(lua, argumentCount, 0);
+    });
+}
+
+bool AIStack::RunScript(Script* script, const AIModel* model) {
+    if (script->GetByteCode().GetSize() == 0 && script->GetText().IsEmpty()) return true;
+
+    bool loaded = false, succeeded = false;
+    Protect([&](lua_State* lua) {
+        loaded = LoadChunk(lua, script);
+        if (!loaded) return;
+        const bool hasNamespace = !model->GetNamespaces().IsEmpty();
+        if (hasNamespace) {
+            PushNamespace(lua, model->GetNamespaces());
+            lua_setfenv(lua, -2);
+        }
+        succeeded = lua_pcall(lua, 0, 0, 0) == 0;
+        if (!hasNamespace) return;
+        PushModelTable(lua, model->GetNamespaces(), model->GetLuaName().GetText());
+        GiveGlobalsToMembers(lua);
+    });
+    if (!loaded) Log::Warning(Log::kScripting, "LUA Error ! Unable to load buffer");
+    if (!succeeded) Kernel::GetInstance()->SetLastAIErrorScript(script);
+    return succeeded;
+}
+
+bool AIStack::RunCommand(const char* text) {
+    if (!text || !*text) return true;
+
+    bool succeeded = false;
+    Protect([&](lua_State* lua) {
+        if (luaL_loadbuffer(lua, text, std::strlen(text), nullptr) != 0) {
+            return Log::Warning(Log::kScripting, lua_tostring(lua, -1));
+        }
+        lua_call(lua, 0, 0);
+        succeeded = true;
+    });
+    return succeeded;
+}
+
+uint32_t AIStack::CreateTemporaryHandle(Handle::Kind kind, void* object) {
+    // Without memory the index is the largest number, and the handle 0.
+    return m_handles.Add({kind, object}) + 1;
+}
+
+void AIStack::InvalidateHandles(const void* object) {
+    for (Handle& handle : m_handles) {
+        if (handle.pointer == object) handle.pointer = nullptr;
+    }
+}
+
+void AIStack::CallGC(bool forced) {
+    // Few free blocks are left in one of the pools.
+    constexpr float kMaxLoad = 0.95f;
+    if (!forced && LUAMemoryWrapper_GetMemoryPoolsLoad() <= kMaxLoad) return;
+    // Objects of scripts may have something to say when they are collected.
+    Protect([](lua_State* lua) { lua_setgcthreshold(lua, 0); });
+}
+
+int AIStack::GetGCCount() const {
+    return m_lua ? lua_getgccount(m_lua) : 0;
+}
+int AIStack::GetGCThreshold() const {
+    return m_lua ? lua_getgcthreshold(m_lua) : 0;
+}
+
+void AIStack::AddCallstackDescr(int position, const Handle* handle, char separator) {
+    m_callstackDescription +=
+        String().Format("%c%i%c%p", separator, position, separator, static_cast<const void*>(handle));
+}
+
+void AIStack::AddCallstackDescr(int position, float value, char separator) {
+    m_callstackDescription += String().Format("%c%i%c%f", separator, position, separator, value);
+}
+
+void AIStack::AddCallstackDescr(int position, const char* text, char separator) {
+    m_callstackDescription += String().Format("%c%i%c", separator, position, separator);
+    m_callstackDescription += text;
+}
+
+}  // namespace Corvane::EngineCore

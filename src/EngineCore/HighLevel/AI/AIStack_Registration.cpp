@@ -1,0 +1,213 @@
+#include "EngineCore/HighLevel/AI/AIStack.h"
+
+#include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+/// Members of every model's table that are functions of the package "ai".
+constexpr struct {
+    const char* name;
+    const char* function;
+} kModelFunctions[] = {
+    {"getObject", "getLinkedObject"},
+    {"getUser", "getLinkedUser"},
+    {"sendEvent", "sendEvent"},
+    {"postEvent", "postEvent"},
+    {"postStateChange", "postStateChange"},
+    {"sendStateChange", "sendStateChange"},
+};
+
+template <typename T>
+uintptr_t GetKey(const T* pointer) {
+    return reinterpret_cast<uintptr_t>(pointer);
+}
+
+/// Pushes the global table of that name, made when it is missing.
+void PushGlobalTable(lua_State* lua, const char* name) {
+    lua_getfield(lua, LUA_GLOBALSINDEX, name);
+    if (lua_istable(lua, -1)) return;
+    lua_pop(lua, 1);
+    lua_newtable(lua);
+    lua_pushvalue(lua, -1);
+    lua_setfield(lua, LUA_GLOBALSINDEX, name);
+}
+
+void PushAIFunction(lua_State* lua, const char* name) {
+    PushGlobalTable(lua, "ai");
+    lua_getfield(lua, -1, name);
+    lua_remove(lua, -2);
+    if (!lua_iscfunction(lua, -1)) luaL_error(lua, "the package \"ai\" has no function \"%s\"", name);
+}
+
+int CallWithFirstArgument(lua_State* lua) {
+    lua_pushvalue(lua, lua_upvalueindex(1));
+    lua_insert(lua, 1);
+    return lua_tocfunction(lua, lua_upvalueindex(2))(lua);
+}
+
+int SetBaseVariable(lua_State* lua) {
+    // A value that is left out is nil here, which clears a reference to an object.
+    lua_settop(lua, 2);
+    return lua_tocfunction(lua, lua_upvalueindex(1))(lua);
+}
+
+String GetFullName(const AIModel* model) {
+    String name;
+    for (const String& part : model->GetNamespaces()) (name += part) += '.';
+    return name += model->GetLuaName();
+}
+
+}  // namespace
+
+void AIStack::SetBoundFunction(lua_State* lua, const char* name, const char* function) {
+    PushAIFunction(lua, function);
+    lua_pushcclosure(lua, CallWithFirstArgument, 2);
+    lua_setfield(lua, -2, name);
+}
+
+bool AIStack::IsAIModelRegistered(const AIModel* model) const {
+    return m_models.Contains(GetKey(model));
+}
+
+bool AIStack::RegisterAIModel(AIModel* model) {
+    if (!RegisterAIModelAPIDependencies(model)) return false;
+    if (model->GetLuaName().IsEmpty()) model->ComputeLuaNameAndNamespaces();
+
+    // What fails below is missing from the model's table, and the rest works.
+    int table = m_emptyTable;
+    Protect([&](lua_State* lua) {
+        PushNewModelTable(lua, model);
+        lua_pushvalue(lua, -1);
+        table = luaL_ref(lua, LUA_REGISTRYINDEX);
+        const auto& variables = model->GetVariables();
+        for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+            const String& name = variables.GetKeyAt(i);
+            lua_pushlstring(lua, name.GetText(), name.GetLength());
+            SetBoundFunction(lua, name.GetText(), "setget");
+        }
+        for (const auto& member : kModelFunctions) {
+            PushAIFunction(lua, member.function);
+            lua_setfield(lua, -2, member.name);
+        }
+        PushAIFunction(lua, "setBaseVariable");
+        lua_pushcclosure(lua, SetBaseVariable, 1);
+        lua_setfield(lua, -2, "setBaseVariable");
+    });
+
+    const auto run = [&](Script* script) {
+        if (script) RunScript(script, model);
+    };
+    for (const AIFunction& function : model->GetFunctions().GetValues()) run(function.script);
+    const auto& states = model->GetStates();
+    for (uint32_t i = 0; i < states.GetCount(); ++i) {
+        for (Script* script : states.GetValueAt(i).scripts) run(script);
+        Protect([&](lua_State* lua) {
+            lua_rawgeti(lua, LUA_REGISTRYINDEX, table);
+            const String& name = states.GetKeyAt(i);
+            lua_pushlstring(lua, name.GetText(), name.GetLength());
+            SetBoundFunction(lua, name.GetText(), "sendStateChange");
+        });
+    }
+    for (const AIHandler& handler : model->GetHandlers().GetValues()) run(handler.script);
+    CallGC(true);
+
+    const bool added = m_models.Add(GetKey(model), {model, table});
+    const String name = GetFullName(model);
+    if (added)
+        Log::MessageF(Log::kScripting, "Registered AIModel '%s'", name.GetText());
+    else
+        Log::WarningF(Log::kScripting, "Failed Registering AIModel '%s'", name.GetText());
+    return added;
+}
+
+void AIStack::PushNewModelTable(lua_State* lua, const AIModel* model) {
+    const Namespaces& namespaces = model->GetNamespaces();
+    const String& root = namespaces.IsEmpty() ? model->GetLuaName() : namespaces[0];
+    if (m_rootTableNames.Add(root, root)) {
+        lua_newtable(lua);
+        lua_setfield(lua, LUA_GLOBALSINDEX, root.GetText());
+    }
+    lua_getfield(lua, LUA_GLOBALSINDEX, root.GetText());
+    if (namespaces.IsEmpty()) return;
+    lua_newtable(lua);
+    lua_pushvalue(lua, -1);
+    lua_setfield(lua, -3, model->GetLuaName().GetText());
+}
+
+void AIStack::UnregisterAIModel(AIModel* model) {
+    if (!IsAIModelRegistered(model)) return;
+    Log::MessageF(Log::kScripting, "Unregistered AIModel '%s'", model->GetName().GetText());
+    m_models.Remove(GetKey(model));
+}
+
+void AIStack::UnregisterAllAIModels() {
+    while (!m_models.IsEmpty()) UnregisterAIModel(m_models.GetValueAt(0).model);
+    m_rootTableNames.RemoveAll(false);
+    Log::Message(Log::kScripting, "Unregistered All AIModels");
+}
+
+void AIStack::Publish(lua_State* lua, const ScriptAPIFunction* function) {
+    if (!function->name || m_registeredMembers.Contains(GetKey(function))) return;
+    lua_pushcfunction(lua, function->luaFunction);
+    lua_setfield(lua, -2, function->name);
+    m_registeredMembers.AddEmpty(GetKey(function));
+}
+
+void AIStack::Publish(lua_State* lua, const ScriptAPIConstant* constant) {
+    if (!constant->name || m_registeredMembers.Contains(GetKey(constant))) return;
+    switch (constant->kind) {
+        case ScriptAPIConstant::kNumber:
+            lua_pushnumber(lua, constant->number);
+            break;
+        case ScriptAPIConstant::kString:
+            lua_pushstring(lua, constant->text);
+            break;
+        default:
+            lua_pushnil(lua);
+    }
+    lua_setfield(lua, -2, constant->name);
+    m_registeredMembers.AddEmpty(GetKey(constant));
+}
+
+bool AIStack::RegisterAIModelAPIDependencies(AIModel* model) {
+    if (!m_scriptAPI || !model || !model->RebuildAPIDependencies(m_scriptAPI)) return false;
+
+    const bool succeeded = Protect([&](lua_State* lua) {
+        const auto publish = [&](const ScriptAPIPackage* package, const auto* member) {
+            PushGlobalTable(lua, package->GetName());
+            Publish(lua, member);
+            lua_pop(lua, 1);
+        };
+        for (const auto& dependency : model->GetFunctionDependencies().GetValues()) {
+            publish(dependency.package, dependency.function);
+        }
+        for (const auto& dependency : model->GetConstantDependencies().GetValues()) {
+            publish(dependency.package, dependency.constant);
+        }
+    });
+    CallGC(true);
+    return succeeded;
+}
+
+bool AIStack::RegisterScriptAPIPackage(const ScriptAPIPackage* package) {
+    if (!package) return false;
+    const bool succeeded = Protect([&](lua_State* lua) {
+        PushGlobalTable(lua, package->GetName());
+        for (uint32_t i = 0; i < package->GetFunctionsCount(); ++i) Publish(lua, package->GetFunctionAt(i));
+        for (uint32_t i = 0; i < package->GetConstantsCount(); ++i) Publish(lua, package->GetConstantAt(i));
+    });
+    CallGC(true);
+    return succeeded;
+}
+
+bool AIStack::LoadScriptAPI(ScriptAPI* api) {
+    m_scriptAPI = api;
+    // The other packages come with the models that use them.
+    if (api && !api->GetPackages().IsEmpty()) RegisterScriptAPIPackage(api->GetPackages()[0]);
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,119 @@
+#include "EngineCore/HighLevel/Game/Game.h"
+
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/Model/ObjectModel.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+Game::Game(const String& name) : m_name(name) {
+    CreateEditionData();
+    Kernel* kernel = Kernel::GetInstance();
+    m_aiStack.LoadScriptAPI(kernel->GetScriptAPI());
+    m_aiStack.LoadNativeAPI(kernel->GetNativeAPI());
+
+    m_options[kOptionDynamicShadowsBufferCount] = 4;
+    m_options[kOptionDynamicShadowsBufferSize] = 1024;
+    m_options[kOptionDynamicShadowsScreenSpaceBlur] = 1;
+    m_options[kOptionHardwareOcclusion] = 1;
+    m_options[kOptionRenderingEnabled] = 1;
+    m_options[kOptionMaxEventBouncesPerFrame] = 16;
+}
+
+Game::~Game() {
+    const Kernel::CurrentGame current(this);
+    Clear();
+    while (!m_players.IsEmpty()) DestroyPlayer(m_players.GetKeyAt(0));
+    UnregisterAllNativePlugins();
+    if (GameFactory* factory = Kernel::GetInstance()->GetGameFactory()) factory->RemoveGame(this);
+}
+
+void Game::SetPackPath(const String& path) {
+    m_packPath = path;
+    m_packDirectory = path;
+    m_packDirectory = m_packDirectory.Replace('\\', '/').TrimAfterLastSlash();
+    if (m_packDirectory.IsEmpty()) m_packDirectory = "./";
+}
+
+bool Game::Run() {
+    const Kernel::CurrentGame current(this);
+    if (m_paused) Pause(false);
+    if (!m_running) Start();
+    return m_running;
+}
+
+void Game::Start() {
+    if (!std::exchange(m_hasRegisteredPlugins, true)) RegisterAllNativePlugins();
+    for (const SceneReference& scene : m_content.referencedScenes)
+        AddReferencedScene(scene.name, scene.flags);
+    for (const ResourceRef& resource : m_content.additionalResources) {
+        ForceResourceToBeLoaded(Resource::Type(resource.type), resource.name, true);
+    }
+    for (const String& model : m_content.additionalModels) ForceObjectModelToBeLoaded(model, true);
+
+    m_running = true;
+    Kernel::GetInstance()->ForEachDevice([](KernelDevice& device) { device.Pause(false); });
+    if (GamePlayer* user = CreatePlayer(m_currentPlayerID, true)) {
+        user->GetAIController()->Reinit();
+        if (user->GetInterface()) user->GetInterface()->Reset();
+    }
+    m_frameTimer.Restart();
+}
+
+bool Game::Stop() {
+    if (!m_running) return false;
+    const Kernel::CurrentGame current(this);
+    SendOnApplicationMessage("onApplicationWillQuit");
+    m_messageManager.FlushAIMessages();
+    StopOverlayMovie();
+    m_running = m_paused = m_stopRequested = m_restartRequested = false;
+    Kernel::GetInstance()->ForEachDevice([](KernelDevice& device) { device.Pause(true); });
+    return true;
+}
+
+void Game::Pause(bool paused) {
+    if (!m_running || paused == m_paused) return;
+    const Kernel::CurrentGame current(this);
+    if (paused) {
+        // No frame delivers it any more.
+        SendOnApplicationMessage("onApplicationWillPause");
+        m_messageManager.FlushAIMessages();
+    }
+    m_paused = paused;
+    Kernel::GetInstance()->ForEachDevice([paused](KernelDevice& device) { device.Pause(paused); });
+    if (paused) return;
+    SendOnApplicationMessage("onApplicationHasResumed");
+    m_frameTimer.Restart();
+}
+
+void Game::Reset() {
+    const Kernel::CurrentGame current(this);
+    Clear();
+    m_frameTimer.SetTotalFrameTime(0);
+    m_frameTimer.SetFrameTimeFactor(1);
+    m_aiStack.Reinit();
+    Kernel::GetInstance()->ForEachDevice([](KernelDevice& device) { device.Reset(); });
+}
+
+void Game::Clear() {
+    m_messageManager.RemoveAllMessages();
+    StopOverlayMovie();
+    SetCurrentPlayerScene(nullptr);
+    m_sessionUsers.RemoveAll(true);
+    for (const ReferencedScene& reference : m_referencedScenes.GetValues()) UnloadScene(*reference.scene);
+    m_referencedScenes.RemoveAll(true);
+    m_scenesToUnload.RemoveAll(true);
+    while (!m_runtimeObjects.IsEmpty()) RemoveRuntimeObject(m_runtimeObjects.GetKeyAt(0));
+    m_objectsToDelete.RemoveAll(true);
+    m_forcedResources.RemoveAll(true);
+    m_forcedModels.RemoveAll(true);
+}
+
+bool Game::CreateEditionData() {
+    m_editionData.reset(new GameEditionData);
+    return m_editionData != nullptr;
+}
+
+}  // namespace Corvane::EngineCore

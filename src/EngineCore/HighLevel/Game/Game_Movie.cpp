@@ -1,0 +1,47 @@
+#include "EngineCore/HighLevel/Game/Game.h"
+
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+
+namespace Corvane::EngineCore {
+
+bool Game::PlayOverlayMovie(const String& name) {
+    return PlayOverlayMovie(name, false);
+}
+
+bool Game::PlayOverlayExternalMovie(const String& path) {
+    return FileUtils::StaysInside(path) && PlayOverlayMovie(path, true);
+}
+
+bool Game::PlayOverlayMovie(const String& name, bool isFile) {
+    if (name.IsEmpty()) return false;
+    if (name == m_overlayMovieName) return true;
+    StopOverlayMovie();
+    if (isFile && m_hostCallbacks.playExternalOverlayMovie) {
+        if (m_hostCallbacks.playExternalOverlayMovie(name)) m_overlayMovieName = name;
+    } else if (KernelMoviePlayer* player = Kernel::GetInstance()->GetMoviePlayer()) {
+        m_overlayMovie = player->PlayOverlayMovie(name, isFile);
+        if (m_overlayMovie) m_overlayMovieName = name;
+    }
+    return !m_overlayMovieName.IsEmpty();
+}
+
+void Game::StopOverlayMovie() {
+    if (m_overlayMovieName.IsEmpty()) return;
+    if (m_overlayMovie)
+        Kernel::GetInstance()->GetMoviePlayer()->StopOverlayMovie(m_overlayMovie);
+    else if (m_hostCallbacks.stopOverlayMovie)
+        m_hostCallbacks.stopOverlayMovie();
+    m_overlayMovie = nullptr;
+    m_overlayMovieName.Empty();
+}
+
+void Game::UpdateOverlayMovie() {
+    if (m_overlayMovieName.IsEmpty()) return;
+    const bool isPlaying =
+        m_overlayMovie ? !Kernel::GetInstance()->GetMoviePlayer()->HasOverlayMovieEnded(m_overlayMovie)
+                       : m_hostCallbacks.isOverlayMoviePlaying && m_hostCallbacks.isOverlayMoviePlaying();
+    if (!isPlaying) StopOverlayMovie();
+}
+
+}  // namespace Corvane::EngineCore

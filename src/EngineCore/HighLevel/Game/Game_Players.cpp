@@ -1,0 +1,131 @@
+#include "EngineCore/HighLevel/Game/Game.h"
+
+#include <algorithm>
+
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+
+namespace Corvane::EngineCore {
+
+GamePlayer* Game::GetPlayer(uint32_t id) const {
+    GamePlayer* const* player = m_players.Get(id);
+    return player ? *player : nullptr;
+}
+
+void Game::SetDefaultPlayerID(uint32_t id) {
+    if (m_players.Contains(id)) return;
+    if (GamePlayer* user = GetCurrentPlayer()) {
+        m_players.Remove(m_currentPlayerID);
+        m_players.Add(id, user);
+        user->SetID(id);
+        if (m_currentPlayerScene) {
+            m_currentPlayerScene->RemovePlayer(m_currentPlayerID);
+            m_currentPlayerScene->AddPlayer(id);
+        }
+    }
+    m_currentPlayerID = id;
+}
+
+GamePlayer* Game::CreatePlayer(uint32_t id, bool local) {
+    if (GamePlayer* existing = GetPlayer(id)) return existing;
+    GamePlayer* user = new GamePlayer(this);
+    if (!user) return nullptr;
+    user->SetID(id);
+    user->SetLocal(local);
+    m_players.Add(id, user);
+    if (!local) return user;
+
+    user->GetEnvironment() = m_content.playerInitialEnvironment;
+    for (const String& name : m_content.playerMainAIModels) {
+        const Ref<AIModel> model = Resource::GetFactory()->Get<AIModel>(Resource::kAIModel, name);
+        user->GetAIController()->AddAIInstance(model);
+    }
+    return user;
+}
+
+void Game::DestroyPlayer(uint32_t id) {
+    GamePlayer* user = GetPlayer(id);
+    if (!user) return;
+    if (id == m_currentPlayerID) SetCurrentPlayerScene(nullptr);
+    m_players.Remove(id);
+    user->Release();
+}
+
+void Game::SendOnApplicationMessage(const char* handlerName) {
+    SendBuiltInEvent(handlerName, [] {});
+}
+
+void Game::SendUserEvent(const char* handlerName, uint32_t userID) {
+    SendBuiltInEvent(handlerName, [&] { m_messageManager.PushMessageArgument(float(userID)); });
+}
+
+template <typename PushArguments>
+void Game::SendBuiltInEvent(const char* handlerName, PushArguments pushArguments) {
+    GamePlayer* user = GetCurrentPlayer();
+    if (!user) return;
+    for (const AIInstance* instance : user->GetAIController()->GetAIInstances()) {
+        const AIModel* model = instance->GetModel();
+        const AIHandler* handler = model->GetHandler(ConstString(handlerName));
+        if (!handler || !handler->TakesBuiltInEvents()) continue;
+        m_messageManager.PushMessageArgument(handlerName);
+        pushArguments();
+        m_messageManager.SendAIMessage(user, model->GetLuaName().GetText(), MessageManager::kUserEvent);
+    }
+}
+
+// The scripts hear of the other users: of all in the session, and of those in the user's own scene.
+
+void Game::UpdateUsers() {
+    UpdateSceneUsers();
+    for (uint32_t i = m_sessionUsers.GetCount(); i-- > 0;) {
+        const uint32_t id = m_sessionUsers[i];
+        if (m_players.Contains(id)) continue;
+        m_sessionUsers.RemoveAt(i);
+        SendUserEvent("onUserLeaveSession", id);
+    }
+    for (uint32_t i = 0; i < m_players.GetCount(); ++i) {
+        const uint32_t id = m_players.GetKeyAt(i);
+        if (id == m_currentPlayerID || !m_sessionUsers.AddIfNotPresent(id)) continue;
+        SendUserEvent("onUserEnterSession", id);
+    }
+}
+
+bool Game::SaveCurrentPlayerEnvironment() {
+    GamePlayer* user = GetCurrentPlayer();
+    return user && m_hostCallbacks.saveEnvironment &&
+           m_hostCallbacks.saveEnvironment(user, user->GetEnvironmentName());
+}
+
+bool Game::LoadCurrentPlayerEnvironment(const String& name) {
+    GamePlayer* user = GetCurrentPlayer();
+    if (!user) return false;
+    user->SetEnvironmentName(name);
+    return m_hostCallbacks.loadEnvironment && m_hostCallbacks.loadEnvironment(user, name);
+}
+
+bool Game::SaveCurrentPlayerEnvironmentVariable(const String& name) {
+    GamePlayer* user = GetCurrentPlayer();
+    return user && m_hostCallbacks.saveEnvironmentVariable &&
+           m_hostCallbacks.saveEnvironmentVariable(user, user->GetEnvironmentName(), name);
+}
+
+bool Game::LoadCurrentPlayerEnvironmentVariable(const String& name) {
+    GamePlayer* user = GetCurrentPlayer();
+    return user && m_hostCallbacks.loadEnvironmentVariable &&
+           m_hostCallbacks.loadEnvironmentVariable(user, user->GetEnvironmentName(), name);
+}
+
+void Game::SetCurrentPlayerEnvironmentURL(const String& url) {
+    Kernel::GetInstance()->GetNetworkInfos()->environmentURL = url;
+}
+
+const String& Game::GetCurrentPlayerEnvironmentURL() const {
+    return Kernel::GetInstance()->GetNetworkInfos()->environmentURL;
+}
+
+void Game::SetCurrentPlayerEnvironmentMethod(uint8_t method) {
+    Kernel::GetInstance()->GetNetworkInfos()->environmentMethod = method;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,129 @@
+#include "EngineCore/HighLevel/Game/Game.h"
+
+#include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Scene/SceneFactory.h"
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/Crc32.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+Scene* Game::GetReferencedScene(const String& name) const {
+    const ReferencedScene* reference = m_referencedScenes.Get(Crc32::Compute(name.GetText()));
+    return reference ? reference->scene.Get() : nullptr;
+}
+
+void Game::AddReferencedScene(const String& name, uint32_t flags) {
+    if (GetReferencedScene(name)) return;
+    if (!FileUtils::StaysInside(name)) {
+        return Log::WarningF(Log::kGame, "Scene '%s' lies outside the game", name.GetText());
+    }
+    const auto scene = Ref<Scene>::Adopt(Kernel::GetInstance()->GetSceneFactory()->GetScene(name));
+    if (scene) m_referencedScenes.Add(Crc32::Compute(name.GetText()), {scene, flags});
+}
+
+void Game::UnloadReferencedScene(uint32_t sceneID) {
+    if (m_referencedScenes.Contains(sceneID)) m_scenesToUnload.AddIfNotPresent(sceneID);
+}
+
+bool Game::UnloadQueuedScenes() {
+    bool hasUnloaded = false;
+    for (uint32_t sceneID : m_scenesToUnload) {
+        const ReferencedScene* reference = m_referencedScenes.Get(sceneID);
+        // The user may have come back to it.
+        if (!reference || reference->scene == m_currentPlayerScene) continue;
+        UnloadScene(*reference->scene);
+        hasUnloaded = true;
+    }
+    m_scenesToUnload.RemoveAll(false);
+    return hasUnloaded;
+}
+
+void Game::UnloadScene(Scene& scene) {
+    for (GamePlayer* user : m_players.GetValues()) user->ReleaseObjects(&scene);
+    for (uint32_t i = m_runtimeObjects.GetCount(); i-- > 0;) {
+        if (m_runtimeObjects.GetValueAt(i)->GetScene() == &scene) m_runtimeObjects.RemoveAt(i);
+    }
+    if (m_preloadingScene == &scene) m_preloadingScene = nullptr;
+    scene.StopPreloading();
+    scene.Clear();
+}
+
+void Game::SetCurrentPlayerScene(Scene* scene) {
+    GamePlayer* user = GetCurrentPlayer();
+    if (!user || scene == m_currentPlayerScene) return;
+    if (m_currentPlayerScene) {
+        for (uint32_t id : m_playerObjects) DestroyRuntimeObject(id, true, true);
+        m_playerObjects.RemoveAll(false);
+        user->ReleaseObjects(m_currentPlayerScene);
+        m_currentPlayerScene->RemovePlayer(user->GetID());
+        m_currentPlayerScene->SetActiveCamera(m_sceneCamera);
+    }
+
+    m_currentPlayerScene = scene;
+    m_sceneCamera = scene ? scene->GetActiveCamera() : nullptr;
+    user->SetCurrentSceneID(scene ? scene->GetID() : 0);
+    if (!scene) return;
+    if (m_preloadingScene == scene) m_preloadingScene = nullptr;
+    scene->AddPlayer(user->GetID());
+    CreatePlayerObjects(*user, *scene);
+}
+
+void Game::CreatePlayerObjects(GamePlayer& user, Scene& scene) {
+    Object* camera = nullptr;
+    ObjectModelFactory* models = Kernel::GetInstance()->GetObjectModelFactory();
+    for (const String& name : m_content.playerMainModels) {
+        const auto model = Ref<ObjectModel>::Adopt(models->GetObjectModel(name));
+        Object* object = model ? CreateRuntimeObject(model, kNextRuntimeObjectID) : nullptr;
+        if (!object) continue;
+        scene.AddObject(object);
+        m_playerObjects.Add(object->GetID());
+        if (!user.GetMainObject()) user.SetMainObject(object);
+        if (!camera && object->HasType(Object::kTypeCamera)) camera = object;
+    }
+    // A user without a camera of its own looks through the scene's.
+    user.SetMainCamera(camera ? camera : m_sceneCamera.Get());
+}
+
+void Game::PrepareCurrentPlayerCamera() {
+    const GamePlayer* user = GetCurrentPlayer();
+    if (!m_currentPlayerScene || !user || !user->GetActiveCamera()) return;
+    m_currentPlayerScene->SetActiveCamera(user->GetActiveCamera());
+}
+
+bool Game::StartCurrentPlayerScenePreloading(Scene* scene) {
+    if (!scene || scene == m_currentPlayerScene) return false;
+    if (scene == m_preloadingScene) return true;
+    if (m_preloadingScene) m_preloadingScene->StopPreloading();
+    m_preloadingScene = scene->StartPreloading() ? scene : nullptr;
+    return m_preloadingScene != nullptr;
+}
+
+float Game::GetCurrentPlayerScenePreloadingStatus() const {
+    return m_preloadingScene ? m_preloadingScene->GetPreloadingStatus() : -1;
+}
+
+void Game::UpdateSceneUsers() {
+    if (!m_currentPlayerScene) return;
+    Scene& scene = *m_currentPlayerScene;
+    const auto isPresent = [&](uint32_t id) {
+        const GamePlayer* user = GetPlayer(id);
+        return user && user->GetCurrentSceneID() == scene.GetID();
+    };
+    for (uint32_t i = scene.GetPlayers().GetCount(); i-- > 0;) {
+        const uint32_t id = scene.GetPlayers().GetKeyAt(i);
+        if (isPresent(id)) continue;
+        scene.RemovePlayer(id);
+        SendUserEvent("onUserLeaveScene", id);
+    }
+    for (uint32_t i = 0; i < m_players.GetCount(); ++i) {
+        const uint32_t id = m_players.GetKeyAt(i);
+        if (!isPresent(id) || scene.GetPlayers().Contains(id)) continue;
+        scene.AddPlayer(id);
+        SendUserEvent("onUserEnterScene", id);
+    }
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,299 @@
+#include "EngineCore/HighLevel/Game/MessageManager.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+enum ArgumentTag : uint8_t { kBooleanTag = 1, kNumberTag = 8, kTextTag = 9, kObjectTag = 10 };
+
+constexpr uint32_t kSizeField = sizeof(uint16_t);
+
+AIVariable::ObjectReference GetReference(const Object* object) {
+    if (!object) return {};
+    return {object->GetScene() ? object->GetScene()->GetID() : 0, object->GetID()};
+}
+
+void WriteReference(CommandBuffer& records, const AIVariable::ObjectReference& reference) {
+    records.Write_uint32(reference.sceneID);
+    records.Write_uint32(reference.objectID);
+}
+
+/// Buffers grow by just what they must, which would copy the whole queue for every message.
+void Append(CommandBuffer& queue, uint32_t size, const uint8_t* records) {
+    const uint32_t needed = queue.GetSize() + size;
+    if (needed > queue.GetCapacity()) queue.Reserve(std::max(needed, 2 * queue.GetCapacity()));
+    queue.AddData(size, records);
+}
+
+/// Where the record at the read position ends; moves on to its content.
+uint32_t ReadRecordEnd(CommandBuffer& records) {
+    const uint32_t size = records.Read_uint16();
+    return records.GetReadOffset() + size;
+}
+
+void SetVariable(AIInstance* instance, const AIVariable* arguments, uint8_t count) {
+    AIVariable* variable = count == 2 ? instance->GetVariable(arguments[0].GetStringValue()) : nullptr;
+    // A variable keeps the type that its model gives it.
+    if (variable && variable->GetType() == arguments[1].GetType()) *variable = arguments[1];
+}
+
+}  // namespace
+
+bool MessageManager::BeginArgument(uint8_t tag) {
+    if (m_argumentCount == kMaxArguments) {
+        Log::Warning(Log::kScripting, "Too many message arguments (max 255)");
+        return false;
+    }
+    ++m_argumentCount;
+    m_arguments.Write_uint8(tag);
+    return true;
+}
+
+void MessageManager::PushMessageArgument(const char* text) {
+    if (BeginArgument(kTextTag)) m_arguments.Write_string(text);
+}
+
+void MessageManager::PushMessageArgument(float number) {
+    if (BeginArgument(kNumberTag)) m_arguments.Write_float(number);
+}
+
+void MessageManager::PushMessageArgument(bool value) {
+    if (BeginArgument(kBooleanTag)) m_arguments.Write_uint8(value);
+}
+
+void MessageManager::PushMessageArgument(const Object* object) {
+    if (BeginArgument(kObjectTag)) WriteReference(m_arguments, GetReference(object));
+}
+
+const CommandBuffer* MessageManager::BuildMessage(const void* target, const char* aiModelName,
+                                                  AIMessageType kind) {
+    m_message.Empty(false);
+    const uint32_t argumentCount = std::exchange(m_argumentCount, 0);
+    if (target && aiModelName) {
+        m_message.Write_uint16(0);
+        m_message.Write_uint8(kind);
+        if (kind == kSceneUsersEvent)
+            m_message.Write_uint32(static_cast<const Scene*>(target)->GetID());
+        else if (kind & kUserBit)
+            m_message.Write_uint32(static_cast<const GamePlayer*>(target)->GetID());
+        else
+            WriteReference(m_message, GetReference(static_cast<const Object*>(target)));
+        m_message.Write_string(aiModelName);
+        m_message.Write_uint8(argumentCount);
+        m_message.AddData(m_arguments.GetSize(), m_arguments.GetData());
+    }
+    m_arguments.Empty(false);
+    if (m_message.IsEmpty()) return nullptr;
+
+    const uint32_t size = m_message.GetSize() - kSizeField;
+    if (size > UINT16_MAX) {
+        Log::WarningF(Log::kScripting, "Message to AI model \"%s\" is too large", aiModelName);
+        return nullptr;
+    }
+    m_message.WriteDataAt(kSizeField, &size, 0);
+    return &m_message;
+}
+
+bool MessageManager::SendAIMessage(const void* target, const char* aiModelName, AIMessageType kind) {
+    const CommandBuffer* message = BuildMessage(target, aiModelName, kind);
+    if (message) Append(m_queue, message->GetSize(), message->GetData());
+    return message != nullptr;
+}
+
+bool MessageManager::PostAIMessage(const void* target, const char* aiModelName, AIMessageType kind,
+                                   float delay) {
+    const CommandBuffer* message = BuildMessage(target, aiModelName, kind);
+    if (!message) return false;
+    if (!(delay > 0)) delay = 0;
+    const auto isLater = [delay](const DelayedMessage& other) { return other.delay > delay; };
+    const DelayedMessage* next = std::find_if(m_delayed.begin(), m_delayed.end(), isLater);
+    return m_delayed.InsertAt(uint32_t(next - m_delayed.begin()), {delay, *message});
+}
+
+bool MessageManager::SendAIMessageBuffer(const CommandBuffer* records) {
+    CommandBuffer run = *records;
+    uint32_t end = 0;
+    while (run.GetSize() - end >= kSizeField) {
+        run.SetReadOffset(end);
+        const uint32_t next = ReadRecordEnd(run);
+        if (next > run.GetSize()) break;
+        end = next;
+    }
+    Append(m_queue, end, run.GetData());
+    if (end == run.GetSize()) return true;
+    Log::Warning(Log::kScripting, "Ignored an AI message that is cut off");
+    return false;
+}
+
+void MessageManager::UpdateDelayedMessages(float seconds) {
+    for (DelayedMessage& message : m_delayed) message.delay -= seconds;
+    uint32_t due = 0;
+    while (due < m_delayed.GetCount() && m_delayed[due].delay <= 0) {
+        const CommandBuffer& record = m_delayed[due++].record;
+        Append(m_queue, record.GetSize(), record.GetData());
+    }
+    m_delayed.RemoveAt(0, due);
+}
+
+void MessageManager::FlushAIMessages() {
+    const Kernel::CurrentGame current(m_game);
+    // A handler may flush, too: what it has sent has bounced once more.
+    const bool isOutermost = !std::exchange(m_isFlushing, true);
+    for (uint32_t bounces = isOutermost ? 0 : m_bounces + 1; !m_queue.IsEmpty(); ++bounces)
+        DeliverQueue(bounces);
+    if (!isOutermost) return;
+    m_isFlushing = false;
+    m_queue.Swap(m_later);
+}
+
+void MessageManager::DeliverQueue(uint32_t bounces) {
+    if (bounces > std::min(m_game->GetOption(kOptionMaxEventBouncesPerFrame), kMostBounces)) {
+        Append(m_later, m_queue.GetSize(), m_queue.GetData());
+        m_queue.Empty(false);
+        return;
+    }
+    // What the handlers send meanwhile goes into a new queue.
+    CommandBuffer records;
+    records.Swap(m_queue);
+    const uint32_t outerBounces = std::exchange(m_bounces, bounces);
+    while (!records.IsAtEnd()) {
+        const uint32_t start = records.GetReadOffset();
+        const uint32_t end = ReadRecordEnd(records);
+        const bool isConsumed = m_flushCallback && m_flushCallback(records.GetData() + start, end - start);
+        if (!isConsumed) DeliverMessage(records, end);
+        records.SetReadOffset(end);
+        if (m_game->GetOption(kOptionPrioritizeEventBounces) && !m_queue.IsEmpty()) DeliverQueue(bounces + 1);
+    }
+    m_bounces = outerBounces;
+    // The next queue takes over the storage.
+    records.Empty(false);
+    if (m_queue.IsEmpty()) m_queue.Swap(records);
+}
+
+void MessageManager::DeliverMessage(CommandBuffer& records, uint32_t end) {
+    const uint8_t kind = records.Read_uint8();
+    AIInstance* instance = ReadTarget(kind, records);
+    if (!instance) return;
+
+    const uint8_t count = records.Read_uint8();
+    Array<AIVariable, Memory::kMessages> arguments;
+    arguments.AddEmpty(count);
+    const auto read = [&](AIVariable& argument) { return ReadArgument(records, argument); };
+    const bool isIntact = count > 0 && std::all_of(arguments.begin(), arguments.end(), read);
+    if (!isIntact || records.GetReadOffset() > end) {
+        return Log::Warning(Log::kScripting, "Ignored a damaged AI message");
+    }
+
+    const char* name = arguments[0].GetStringValue().GetText();
+    switch (kind) {
+        case kObjectEvent:
+        case kUserEvent:
+        case kSceneUsersEvent:
+            instance->CallHandler(name, count - 1, arguments.GetData() + 1);
+            break;
+        case kObjectStateChange:
+        case kUserStateChange:
+            instance->CallState(name);
+            break;
+        case kObjectVariableSet:
+        case kUserVariableSet:
+            SetVariable(instance, arguments.GetData(), count);
+            break;
+    }
+}
+
+AIInstance* MessageManager::ReadTarget(uint8_t kind, CommandBuffer& records) const {
+    const uint32_t targetID = records.Read_uint32();
+    if (kind >= kUserBit) {
+        const bool isForScene = kind == kSceneUsersEvent;
+        GamePlayer* user = isForScene ? m_game->GetCurrentPlayer() : m_game->GetPlayer(targetID);
+        if (!user || (isForScene && user->GetCurrentSceneID() != targetID)) return nullptr;
+        AIInstance* instance = user->GetAIController()->GetAIInstance(ConstString(records.Read_string()));
+        return instance && instance->IsEnabled() ? instance : nullptr;
+    }
+
+    const Object* object = FindObject(targetID, records.Read_uint32());
+    const bool isListening = object && (object->HasRuntime(Object::kRuntimeActive) ||
+                                        object->HasStatus(Object::kStatusHearsMessagesInactive));
+    if (!isListening || !object->GetAIController()) return nullptr;
+    return object->GetAIController()->GetAIInstance(ConstString(records.Read_string()));
+}
+
+Object* MessageManager::FindObject(uint32_t sceneID, uint32_t objectID) const {
+    Object* object = m_game->GetObject(objectID, sceneID);
+    return object && !object->HasRuntime(Object::kRuntimeBeingDestroyed) ? object : nullptr;
+}
+
+bool MessageManager::ReadArgument(CommandBuffer& records, AIVariable& argument) const {
+    switch (records.Read_uint8()) {
+        case kBooleanTag:
+            argument.SetBooleanValue(records.Read_uint8() != 0);
+            return true;
+        case kNumberTag:
+            argument.SetNumberValue(records.Read_float());
+            return true;
+        case kTextTag:
+            argument.SetStringValue(records.Read_string());
+            return true;
+        case kObjectTag: {
+            const uint32_t sceneID = records.Read_uint32();
+            argument.SetObjectValue(FindObject(sceneID, records.Read_uint32()));
+            return true;
+        }
+        default:
+            return false;
+    }
+}
+
+void MessageManager::InvalidateObjectReferences(const Object* object) {
+    const AIVariable::ObjectReference reference = GetReference(object);
+    ClearReferences(m_queue, reference);
+    ClearReferences(m_later, reference);
+    for (DelayedMessage& message : m_delayed) ClearReferences(message.record, reference);
+}
+
+void MessageManager::ClearReferences(CommandBuffer& records,
+                                     const AIVariable::ObjectReference& reference) const {
+    constexpr AIVariable::ObjectReference kNone;
+    constexpr uint32_t kSize = sizeof(reference);
+    for (records.SetReadOffset(0); !records.IsAtEnd();) {
+        const uint32_t end = ReadRecordEnd(records);
+        const auto clear = [&](uint32_t start) {
+            if (start + kSize > end || std::memcmp(records.GetData() + start, &reference, kSize) != 0) return;
+            records.WriteDataAt(kSize, &kNone, start);
+        };
+
+        const bool isForObject = records.Read_uint8() < kUserBit;
+        if (isForObject) clear(records.GetReadOffset());
+        records.Read_uint32();
+        if (isForObject) records.Read_uint32();
+        records.Read_string();
+        AIVariable argument;
+        for (uint8_t count = records.Read_uint8(); count > 0; --count) {
+            const uint32_t value = records.GetReadOffset() + 1;
+            if (!ReadArgument(records, argument)) break;
+            if (argument.GetType() == AIVariable::kObject) clear(value);
+        }
+        records.SetReadOffset(end);
+    }
+    records.SetReadOffset(0);
+}
+
+void MessageManager::RemoveAllMessages() {
+    m_queue.Empty(true);
+    m_later.Empty(true);
+    m_delayed.RemoveAll(true);
+    m_arguments.Empty(true);
+    m_argumentCount = 0;
+}
+
+}  // namespace Corvane::EngineCore

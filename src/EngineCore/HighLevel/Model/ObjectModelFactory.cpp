@@ -1,0 +1,96 @@
+#include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+
+#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+ObjectModelFactory* s_instance = nullptr;
+
+}  // namespace
+
+ObjectModelFactory::ObjectModelFactory() {
+    s_instance = this;
+}
+
+ObjectModelFactory::~ObjectModelFactory() {
+    s_instance = nullptr;
+}
+
+ObjectModelFactory* ObjectModelFactory::GetInstance() {
+    return s_instance;
+}
+
+String ObjectModelFactory::GetFilePath(const String& name) {
+    const String folder = name.TrimAfterLastSlash();
+    return folder + "Models/" + name.Mid(folder.GetLength()) + ".mdo";
+}
+
+bool ObjectModelFactory::OpenForLoad(File& file, const String& name) {
+    return file.OpenForLoad(EngineEnvironment::Get().workPath + GetFilePath(name));
+}
+
+ObjectModel* ObjectModelFactory::GetObjectModel(const String& name) {
+    if (name.IsEmpty()) return nullptr;
+    if (ObjectModel* model = SearchObjectModel(name)) {
+        model->AddRef();
+        return model;
+    }
+    ObjectModel* model = LoadObjectModel(name);
+    if (!model) Log::WarningF(Log::kGeneral, "Cannot load object model '%s'", name.GetText());
+    return model;
+}
+
+ObjectModel* ObjectModelFactory::CreateObjectModel(uint32_t types) {
+    auto* model = new ObjectModel;
+    if (!model) {
+        Log::Error(Log::kGeneral, "Cannot allocate memory for a model object");
+        return nullptr;
+    }
+    model->CreateDefaultObject(types);
+    AddObjectModel(model);
+    model->SetReady(true);
+    return model;
+}
+
+ObjectModel* ObjectModelFactory::LoadObjectModel(const String& name) {
+    if (name.IsEmpty()) {
+        Log::Warning(Log::kGeneral, "Trying to load a model with an empty name");
+        return nullptr;
+    }
+    File file;
+    ObjectModel* model = OpenForLoad(file, name) ? CreateObjectModel(Object::kTypeDummy) : nullptr;
+    if (!model) return nullptr;
+    model->SetName(name);
+    // What could be read of it serves better than nothing.
+    model->Load(file);
+    return model;
+}
+
+ObjectModel* ObjectModelFactory::CloneObjectModel(const ObjectModel& original) {
+    ObjectModel* model = CreateObjectModel(Object::kTypeDummy);
+    if (model) model->Copy(original);
+    return model;
+}
+
+ObjectModel* ObjectModelFactory::SearchObjectModel(const String& name) const {
+    for (ObjectModel* model : m_models) {
+        if (model->GetName() == name) return model;
+    }
+    return nullptr;
+}
+
+void ObjectModelFactory::DumpContent() const {
+    constexpr const char* kLine = "==============================";
+    for (const char* text : {kLine, "Dumping Object Model Factory :", kLine})
+        Log::Message(Log::kGeneral, text);
+    for (const ObjectModel* model : m_models) {
+        const char* name = model->GetName().IsEmpty() ? "Unknown" : model->GetName().GetText();
+        Log::MessageF(Log::kGeneral, "    -> '%s' (%u)", name, model->GetRefCount());
+    }
+    Log::Message(Log::kGeneral, kLine);
+}
+
+}  // namespace Corvane::EngineCore

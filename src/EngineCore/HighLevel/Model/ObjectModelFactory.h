@@ -1,0 +1,42 @@
+#pragma once
+
+#include "EngineCore/HighLevel/Model/ObjectModel.h"
+
+namespace Corvane::EngineCore {
+
+/// The registry of all models. It holds no references.
+class ObjectModelFactory : public Allocated<Memory::kGeneral> {
+public:
+    ObjectModelFactory();
+    ~ObjectModelFactory();
+    static ObjectModelFactory* GetInstance();
+
+    /// The path of a model's file: the folders in its name stand before "Models/".
+    static String GetFilePath(const String& name);
+    static bool OpenForLoad(File& file, const String& name);
+
+    // These give a model with one reference for the caller, or null.
+
+    /// Loaded when needed. Names are complete: whoever reads one from a file puts the current pack name
+    /// before it.
+    ObjectModel* GetObjectModel(const String& name);
+    /// A new model whose template is of these types.
+    ObjectModel* CreateObjectModel(uint32_t types);
+    ObjectModel* LoadObjectModel(const String& name);
+    ObjectModel* CloneObjectModel(const ObjectModel& original);
+
+    /// The loaded model or null; adds no reference.
+    ObjectModel* SearchObjectModel(const String& name) const;
+    const ObjectModels& GetObjectModels() const { return m_models; }
+
+    /// For the models themselves.
+    void AddObjectModel(ObjectModel* model) { m_models.Add(model); }
+    void RemoveObjectModel(ObjectModel* model) { m_models.Remove(model); }
+
+    void DumpContent() const;
+
+private:
+    ObjectModels m_models;
+};
+
+}  // namespace Corvane::EngineCore

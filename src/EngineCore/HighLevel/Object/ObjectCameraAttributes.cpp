@@ -1,0 +1,98 @@
+#include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
+
+#include "EngineCore/HighLevel/Object/Object.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+bool IsNear(const Vector2& a, const Vector2& b) {
+    return std::abs(a.x - b.x) < Math::kEpsilon && std::abs(a.y - b.y) < Math::kEpsilon;
+}
+
+}  // namespace
+
+void ObjectCameraAttributes::ComputeMatrices(float aspect, int rotation) {
+    const bool isOnItsSide = rotation == 90 || rotation == -90;
+    if (isOnItsSide) aspect = Math::InvIfNotNull(aspect);
+    const float angleX = fieldOfView * aspectRatioScale * aspect;
+    const bool isWholeView = IsNear(tileMin, {0, 0}) && IsNear(tileMax, {1, 1});
+    if (!isWholeView) {
+        m_projection.CreatePerspTile(angleX, fieldOfView, minViewDistance, maxViewDistance, tileMin, tileMax);
+    } else if (std::abs(stereoEyeOffset) < Math::kEpsilon) {
+        m_projection.CreatePersp(angleX, fieldOfView, minViewDistance, maxViewDistance);
+    } else {
+        m_projection.CreatePerspStereo(angleX, fieldOfView, minViewDistance, maxViewDistance,
+                                       stereoEyeOffset * minViewDistance, stereoFocalDistance);
+    }
+    if (isOnItsSide || rotation == 180) {
+        Quaternion turn;
+        turn.SetAngles(0, 0, float(rotation) * Math::kDegreesToRadians);
+        Matrix44 screen;
+        screen.CreateRotation(turn);
+        m_projection = screen * m_projection;
+    }
+    OnObjectUpdate();
+}
+
+void ObjectCameraAttributes::OnObjectUpdate() {
+    const Transform& transform = GetObject()->GetTransform();
+    const Quaternion rotation = transform.ComputeGlobalRotation();
+    const Vector3 position = transform.ComputeGlobalTranslation();
+    m_view.CreateTransfo(-rotation.TransformVector(position), rotation.GetConjugate(), transform.GetScale());
+    m_inverseView.SetInverse(m_view);
+    m_viewProjection = m_projection * m_view;
+    m_inverseViewProjection.SetInverse(m_viewProjection);
+    m_frustum.Setup(m_view, m_projection);
+    m_viewExtent = 2 * std::tan(fieldOfView);
+}
+
+float ObjectCameraAttributes::ComputeScreenSize(const Object* object) const {
+    const Box& box = object->GetBoundingBox();
+    const float distance = GetObject()->DistTo(box.GetCenter());
+    return Math::Saturate(box.GetDiagonal() * Math::InvIfNotNull(distance) *
+                          Math::InvIfNotNull(m_viewExtent));
+}
+
+bool ObjectCameraAttributes::LoadContent(File& file, uint8_t version) {
+    if (version >= 19) file >> fieldOfView >> minViewDistance >> maxViewDistance;
+    if (version >= 27) renderMap.Load(file, GFXTextureMap::kRenderMap);
+    if (version >= 36) {
+        file >> effects.motionBlurFactor >> effects.depthBlurFactor >> effects.depthBlurFocusMin >>
+            effects.depthBlurFocusMax >> effects.distortionFactor >> effects.distortionAmplitude >>
+            effects.distortionFrequency >> effects.distortionTiling;
+    }
+    if (version >= 39) file >> effects.velocityBlurFactor;
+    return true;
+}
+
+bool ObjectCameraAttributes::SaveContent(File& file) {
+    file << fieldOfView << minViewDistance << maxViewDistance;
+    renderMap.Save(file);
+    file << effects.motionBlurFactor << effects.depthBlurFactor << effects.depthBlurFocusMin
+         << effects.depthBlurFocusMax << effects.distortionFactor << effects.distortionAmplitude
+         << effects.distortionFrequency << effects.distortionTiling << effects.velocityBlurFactor;
+    return true;
+}
+
+bool ObjectCameraAttributes::Copy(const Object* source) {
+    const ObjectCameraAttributes& other = *source->GetCameraAttributes();
+    fieldOfView = other.fieldOfView;
+    minViewDistance = other.minViewDistance;
+    maxViewDistance = other.maxViewDistance;
+    effects = other.effects;
+    renderMap = other.renderMap;
+    return true;
+}
+
+bool ObjectCameraAttributes::SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified,
+                                                       bool) const {
+    return renderMap.SearchReferencedResources(type, refs, onlyModified);
+}
+
+bool ObjectCameraAttributes::ComputeBoundingBox(Box& box) const {
+    box = {};
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,107 @@
+#include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
+
+#include <algorithm>
+
+#include "EngineCore/HighLevel/Object/ObjectFactory.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+
+namespace Corvane::EngineCore {
+
+bool ObjectGroupAttributes::AddSubObject(Object* object, bool keepGlobal, uint32_t index) {
+    Object* group = GetObject();
+    if (object->GetParent() == group) return true;
+    // A group can't be below itself.
+    if (object == group || object->IsAncestorOf(group)) return false;
+
+    // Its old links may have held the last references.
+    const Ref<Object> hold = object;
+    Scene* scene = group->GetScene();
+    if (object->GetScene() != scene) {
+        if (object->GetScene()) object->GetScene()->RemoveObject(object, true);
+        if (scene) scene->AddObject(object);
+    }
+    if (Object* parent = object->GetParent())
+        parent->GetGroupAttributes()->RemoveSubObject(object, keepGlobal);
+    if (!m_subObjects.InsertAt(std::min(index, m_subObjects.GetCount()), object)) return false;
+    object->SetParent(group, keepGlobal);
+    group->GetTransform().MarkDirty();
+    return true;
+}
+
+bool ObjectGroupAttributes::RemoveSubObject(Object* object, bool keepGlobal) {
+    if (!m_subObjects.Remove(object)) return false;
+    object->SetParent(nullptr, keepGlobal);
+    GetObject()->GetTransform().MarkDirty();
+    return true;
+}
+
+void ObjectGroupAttributes::RemoveAllSubObjects(bool keepGlobal) {
+    Array<Object*> members;
+    members.Swap(m_subObjects);
+    for (Object* member : members) member->SetParent(nullptr, keepGlobal);
+    GetObject()->GetTransform().MarkDirty();
+}
+
+void ObjectGroupAttributes::SetAllSubObjectsVisible(bool visible) {
+    for (Object* member : m_subObjects) member->SetStatus(Object::kStatusVisible, visible);
+}
+
+bool ObjectGroupAttributes::LoadContent(File& file, uint8_t) {
+    uint32_t count;
+    file >> count;
+    // A section that doesn't begin is the end, whatever the count says.
+    for (uint32_t i = 0; i < count && file.BeginReadSection(); ++i) {
+        if (file.GetCurrentSectionSize() > 0) {
+            const auto member = Ref<Object>::Adopt(Object::GetFactory()->CreateObject(Object::kTypeDummy, 0));
+            if (member && member->Load(file)) AddSubObject(member, false);
+        }
+        file.EndReadSection();
+    }
+    return true;
+}
+
+bool ObjectGroupAttributes::SaveContent(File& file) {
+    const auto isStored = [](const Object* member) { return !member->IsTemporary(); };
+    file << uint32_t(std::count_if(m_subObjects.begin(), m_subObjects.end(), isStored));
+    for (const Object* member : m_subObjects) {
+        if (!isStored(member) || !file.BeginWriteSection()) continue;
+        member->Save(file);
+        file.EndWriteSection();
+    }
+    return true;
+}
+
+bool ObjectGroupAttributes::Copy(const Object* source) {
+    // All copies are there before a member goes: the source may be one.
+    Array<Ref<Object>> copies;
+    for (const Object* member : source->GetGroupAttributes()->GetSubObjects())
+        copies.Add(Ref<Object>::Adopt(Object::GetFactory()->CreateObject(member, 0)));
+    RemoveAllSubObjects(true);
+    for (Object* copy : copies) {
+        if (copy) AddSubObject(copy, false);
+    }
+    return true;
+}
+
+bool ObjectGroupAttributes::SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified,
+                                                      bool skipModels) const {
+    const uint32_t oldCount = refs.GetCount();
+    for (const Object* member : m_subObjects)
+        member->SearchReferencedResources(type, refs, onlyModified, skipModels);
+    return refs.GetCount() > oldCount;
+}
+
+bool ObjectGroupAttributes::SearchReferencedObjectModels(ObjectModels& models) const {
+    const uint32_t oldCount = models.GetCount();
+    for (const Object* member : m_subObjects) member->SearchReferencedObjectModels(models);
+    return models.GetCount() > oldCount;
+}
+
+bool ObjectGroupAttributes::ComputeBoundingBox(Box& box) const {
+    if (m_subObjects.IsEmpty()) return false;
+    box = Box::Nothing();
+    for (const Object* member : m_subObjects) box.Extend(member->GetBoundingBox());
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

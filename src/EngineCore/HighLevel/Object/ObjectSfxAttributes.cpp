@@ -1,0 +1,92 @@
+#include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
+
+#include "EngineCore/HighLevel/Object/Object.h"
+#include "EngineCore/HighLevel/Object/StoredEffect.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+std::unique_ptr<GFXEffect> NewEffect(ObjectSfxAttributes::Kind kind) {
+    const bool isEmitter = kind == ObjectSfxAttributes::kParticleEmitter;
+    return std::unique_ptr<GFXEffect>(
+        new StoredEffect(isEmitter ? Resource::kParticleSystem : Resource::kPolygonTrail));
+}
+
+}  // namespace
+
+void ObjectSfxAttributes::AddEffect(Kind kind, std::unique_ptr<GFXEffect> effect) {
+    effect->SetTransform(&GetObject()->GetTransform());
+    m_effects[kind].Add(std::move(effect));
+}
+
+void ObjectSfxAttributes::OnObjectRunOneFrame(float seconds) {
+    for (Effects& effects : m_effects) {
+        for (auto& effect : effects) {
+            if (effect->RunOneFrame(seconds)) GetObject()->SetRuntime(Object::kRuntimeBoundsOutOfDate, true);
+        }
+    }
+}
+
+void ObjectSfxAttributes::OnObjectReinit() {
+    for (Effects& effects : m_effects) {
+        for (auto& effect : effects) effect->Reinit();
+    }
+}
+
+bool ObjectSfxAttributes::ComputeBoundingBox(Box& box) const {
+    if (m_effects[kParticleEmitter].IsEmpty() && m_effects[kPolygonTrail].IsEmpty()) return false;
+    box = Box::Nothing();
+    for (const Effects& effects : m_effects) {
+        for (const auto& effect : effects) effect->ExtendBoundingBox(box);
+    }
+    return true;
+}
+
+bool ObjectSfxAttributes::LoadContent(File& file, uint8_t version) {
+    // Records had no trails up to version 24.
+    for (Kind kind : {kParticleEmitter, kPolygonTrail}) {
+        if (kind == kPolygonTrail && version <= 24) continue;
+        uint8_t count;
+        file >> count;
+        for (; count > 0; --count) {
+            auto effect = NewEffect(kind);
+            if (effect && effect->Load(file)) AddEffect(kind, std::move(effect));
+        }
+    }
+    return true;
+}
+
+bool ObjectSfxAttributes::SaveContent(File& file) {
+    for (const Effects& effects : m_effects) {
+        // The record has room for no more.
+        const auto count = uint8_t(std::min(effects.GetCount(), 255u));
+        file << count;
+        for (uint32_t i = 0; i < count; ++i) effects[i]->Save(file);
+    }
+    return true;
+}
+
+bool ObjectSfxAttributes::Copy(const Object* source) {
+    const ObjectSfxAttributes* other = source->GetSfxAttributes();
+    if (other == this) return true;
+    for (Kind kind : {kParticleEmitter, kPolygonTrail}) {
+        DestroyAllEffects(kind);
+        for (uint32_t i = 0; other && i < other->m_effects[kind].GetCount(); ++i) {
+            auto effect = NewEffect(kind);
+            if (effect && effect->Copy(*other->m_effects[kind][i])) AddEffect(kind, std::move(effect));
+        }
+    }
+    return true;
+}
+
+bool ObjectSfxAttributes::SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified,
+                                                    bool) const {
+    const uint32_t oldCount = refs.GetCount();
+    for (const Effects& effects : m_effects) {
+        for (const auto& effect : effects) effect->SearchReferencedResources(type, refs, onlyModified);
+    }
+    return refs.GetCount() > oldCount;
+}
+
+}  // namespace Corvane::EngineCore

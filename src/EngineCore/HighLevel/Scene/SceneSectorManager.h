@@ -1,0 +1,16 @@
+#pragma once
+
+#include "EngineCore/HighLevel/Scene/ScenePart.h"
+
+namespace Corvane::EngineCore {
+
+/// Cuts a scene's space into sectors, of which each object knows its own.
+class SceneSectorManager : public ScenePart, public Allocated<Memory::kSectoring> {
+public:
+    /// Finds the sector that holds the object's bounds.
+    virtual void UpdateObject(Object* object) = 0;
+    /// Whether objects of the two sectors can meet.
+    virtual bool AreSectorsOverlapping(int a, int b) const = 0;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,106 @@
+#include "EngineCore/HighLevel/Scene/Scene.h"
+
+#include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/LowLevel/Core/Ray3.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+bool HitsSensor(const Ray3& ray, const Object& object, uint32_t index, float& squaredDistance) {
+    const ObjectSensorAttributes& sensors = *object.GetSensorAttributes();
+    switch (sensors.GetSensors()[index].shape) {
+        case kSensorShapeSphere:
+            return ray.Intersect(sensors.GetSensorSphereAt(index), squaredDistance);
+        case kSensorShapeBox: {
+            const Vector3 position = object.GetTransform().ComputeGlobalTranslation();
+            const Quaternion rotation = object.GetTransform().ComputeGlobalRotation();
+            const Ray3 localRay(rotation.TransformVector(ray.origin - position),
+                                rotation.TransformVector(ray.end - position));
+            return localRay.Intersect(sensors.GetSensorLocalBoxScaledAt(index), squaredDistance);
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+bool Scene::GetFirstHitSensorObjectWithIDInRange(const Ray3& ray, Object*& object, float& distance,
+                                                 uint8_t& sensorID, uint8_t minID, uint8_t maxID) const {
+    object = nullptr;
+    distance = Math::kLargest;
+    sensorID = 0;
+    for (Object* candidate : GetObjectList(Object::kTypeSensor)) {
+        float hitDistance;
+        const bool isNear = candidate->HasRuntime(Object::kRuntimeActive) &&
+                            ray.Intersect(candidate->GetBoundingSphere(), hitDistance) &&
+                            hitDistance < distance;
+        if (!isNear) continue;
+        const auto& sensors = candidate->GetSensorAttributes()->GetSensors();
+        for (uint32_t i = 0; i < sensors.GetCount(); ++i) {
+            const auto& sensor = sensors[i];
+            if (!sensor.isActive || sensor.type != kSensorTypeScene || sensor.id < minID || sensor.id > maxID)
+                continue;
+            if (!HitsSensor(ray, *candidate, i, hitDistance) || hitDistance >= distance) continue;
+            object = candidate;
+            distance = hitDistance;
+            sensorID = sensor.id;
+        }
+    }
+    return object;
+}
+
+bool Scene::LaunchRay(uint32_t types, const Ray3& ray, Object*& object, Vector3* hitPoint,
+                      Vector3* hitNormal) const {
+    object = nullptr;
+    float squaredDistance = (ray.end - ray.origin).SquaredLength();
+    ForEachObject(types, [&](Object* candidate) {
+        ObjectShapeAttributes::Hit hit;
+        const bool isHit = candidate->HasType(Object::kTypeShape) &&
+                           ray.Intersect(candidate->GetBoundingSphere()) &&
+                           candidate->GetShapeAttributes()->SearchNearestIntersectingMeshSubset(ray, hit);
+        if (!isHit || hit.squaredDistance >= squaredDistance) return;
+        object = candidate;
+        squaredDistance = hit.squaredDistance;
+    });
+    if (!object) return false;
+    if (hitPoint) *hitPoint = ray.origin + ray.GetDirection() * std::sqrt(squaredDistance);
+    if (hitNormal) *hitNormal = {0, 1, 0};
+    return true;
+}
+
+bool Scene::SearchCollidingObjects(uint32_t types, const Ray3& ray, Array<Object*>& objects) const {
+    return SearchObjectsIf(types, objects,
+                           [&](const Object* object) { return ray.Intersect(object->GetBoundingSphere()); });
+}
+
+bool Scene::SearchCollidingObjects(uint32_t types, const Sphere& sphere, Array<Object*>& objects) const {
+    return SearchObjectsIf(
+        types, objects, [&](const Object* object) { return object->GetBoundingSphere().Intersect(sphere); });
+}
+
+bool Scene::SearchCollidingObjects(uint32_t types, const Object& object, Array<Object*>& objects) const {
+    return SearchCollidingObjects(types, object.GetBoundingSphere(), objects);
+}
+
+bool Scene::SearchAllObjectsInFrustum(uint32_t types, const Frustum& frustum, Array<Object*>& objects) const {
+    return SearchObjectsIf(types, objects,
+                           [&](const Object* object) { return object->IsInFrustum(frustum); });
+}
+
+Sphere Scene::ComputeBoundingSphere(uint32_t types, bool excludeActiveCamera) {
+    UpdateAllObjects();
+    Sphere bounds;
+    bool isFirst = true;
+    ForEachObject(types, [&](const Object* object) {
+        if (excludeActiveCamera && object == m_activeCamera) return;
+        if (std::exchange(isFirst, false))
+            bounds = object->GetBoundingSphere();
+        else
+            bounds.Extend(object->GetBoundingSphere());
+    });
+    return bounds;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,304 @@
+#include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
+
+#include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/HighLevel/ScriptAPI/ScriptTypes.h"
+#include "EngineCore/Kernel/Kernel.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+/// For arguments that were not given.
+constexpr VRNX::AIVariable kMissing;
+
+template <typename T>
+bool Store(const T* value, AIVariable& variable, void (AIVariable::*store)(const T&)) {
+    if (value) (variable.*store)(*value);
+    return value;
+}
+
+}  // namespace
+
+uint32_t ScriptCall::GetArgumentCount() const {
+    return m_lua ? lua_gettop(m_lua) - m_resultCount : m_nativeCount;
+}
+
+const VRNX::AIVariable& ScriptCall::GetNative(uint32_t position) const {
+    return position <= uint32_t(m_nativeCount) ? m_arguments[position - 1] : kMissing;
+}
+
+ScriptCall::Type ScriptCall::GetType(uint32_t position) const {
+    if (!m_lua) {
+        if (position > uint32_t(m_nativeCount)) return kOther;
+        switch (m_arguments[position - 1].type) {
+            case VRNX::AIVariable::kNil:
+                return kNil;
+            case VRNX::AIVariable::kBoolean:
+                return kBoolean;
+            case VRNX::AIVariable::kNumber:
+                return kNumber;
+            case VRNX::AIVariable::kString:
+                return kText;
+            case VRNX::AIVariable::kHandle:
+                return kHandle;
+        }
+        return kOther;
+    }
+    switch (lua_type(m_lua, int(position))) {
+        case LUA_TNIL:
+            return kNil;
+        case LUA_TBOOLEAN:
+            return kBoolean;
+        case LUA_TNUMBER:
+            return kNumber;
+        case LUA_TSTRING:
+            return kText;
+        case LUA_TLIGHTUSERDATA:
+            return kHandle;
+        default:
+            return kOther;
+    }
+}
+
+float ScriptCall::GetNumber(uint32_t position) const {
+    return m_lua ? lua_tonumber(m_lua, int(position)) : GetNative(position).GetNumberValue();
+}
+
+bool ScriptCall::GetNumber(uint32_t position, float& number) const {
+    if (m_lua) {
+        if (!lua_isnumber(m_lua, int(position))) return false;
+        number = lua_tonumber(m_lua, int(position));
+        return true;
+    }
+    const VRNX::AIVariable& value = GetNative(position);
+    if (value.type == VRNX::AIVariable::kString) return VRNX::AIVariable::StringToFloat(value.text, &number);
+    if (value.type != VRNX::AIVariable::kNumber) return false;
+    number = value.number;
+    return true;
+}
+
+bool ScriptCall::GetBoolean(uint32_t position) const {
+    if (m_lua) return lua_toboolean(m_lua, int(position));
+    const VRNX::AIVariable& value = GetNative(position);
+    return value.type == VRNX::AIVariable::kBoolean ? value.boolean : value.type != VRNX::AIVariable::kNil;
+}
+
+const char* ScriptCall::GetText(uint32_t position) const {
+    return m_lua ? lua_tostring(m_lua, int(position)) : GetNative(position).GetStringValue();
+}
+
+uint32_t ScriptCall::GetHandleIndex(uint32_t position) const {
+    if (m_lua) {
+        // A handle is the address of a light user data.
+        const bool isHandle = lua_islightuserdata(m_lua, int(position));
+        return isHandle ? uint32_t(reinterpret_cast<uintptr_t>(lua_touserdata(m_lua, int(position)))) : 0;
+    }
+    const VRNX::AIVariable& value = GetNative(position);
+    return value.type == VRNX::AIVariable::kHandle ? value.handle : 0;
+}
+
+const Handle* ScriptCall::GetHandle(uint32_t position) const {
+    const AIStack* stack = AIStack::GetRunning();
+    return stack ? stack->GetHandle(GetHandleIndex(position)) : nullptr;
+}
+
+void* ScriptCall::GetObject(uint32_t position, Handle::Kind kind) const {
+    const Handle* handle = GetHandle(position);
+    return handle && handle->kind == kind ? handle->pointer : nullptr;
+}
+
+VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
+    VRNX::AIVariable value;
+    switch (GetType(position)) {
+        case kBoolean:
+            value.type = VRNX::AIVariable::kBoolean;
+            value.boolean = GetBoolean(position);
+            break;
+        case kNumber:
+            return VRNX::AIVariable::Number(GetNumber(position));
+        case kText:
+            value.type = VRNX::AIVariable::kString;
+            value.text = GetText(position);
+            break;
+        case kHandle:
+            value.type = VRNX::AIVariable::kHandle;
+            value.handle = GetHandleIndex(position);
+            break;
+        default:
+            break;
+    }
+    return value;
+}
+
+bool ScriptCall::GetVariable(uint32_t position, AIVariable& variable) const {
+    switch (variable.GetType()) {
+        case AIVariable::kNumber: {
+            float number;
+            if (!GetNumber(position, number)) return false;
+            variable.SetNumberValue(number);
+            return true;
+        }
+        case AIVariable::kString: {
+            const char* text = GetText(position);
+            if (!text) return false;
+            variable.SetStringValue(ConstString(text));
+            return true;
+        }
+        case AIVariable::kBoolean:
+            if (GetType(position) != kBoolean) return false;
+            variable.SetBooleanValue(GetBoolean(position));
+            return true;
+        case AIVariable::kObject: {
+            const Object* object = Get<Object*>(position);
+            if (!object && GetType(position) != kNil) return false;
+            variable.SetObjectValue(object);
+            return true;
+        }
+        case AIVariable::kTable:
+            return Store(Get<AIVariable::Table*>(position), variable, &AIVariable::SetTableValue);
+        case AIVariable::kHashTable:
+            return Store(Get<AIVariable::VariableHashTable*>(position), variable,
+                         &AIVariable::SetHashTableValue);
+        case AIVariable::kXMLObject:
+            return Store(Get<XMLObject*>(position), variable, &AIVariable::SetXMLObjectValue);
+        default:
+            return false;
+    }
+}
+
+lua_State* ScriptCall::AddLuaResult() {
+    // A script function finds room for `LUA_MINSTACK` values; some of it is for what the functions here need.
+    if (m_resultCount >= LUA_MINSTACK / 2 && !lua_checkstack(m_lua, 1)) return nullptr;
+    ++m_resultCount;
+    return m_lua;
+}
+
+void ScriptCall::PushNil() {
+    if (!m_lua)
+        AddNativeResult();
+    else if (lua_State* lua = AddLuaResult())
+        lua_pushnil(lua);
+}
+
+void ScriptCall::PushNumber(float number) {
+    if (!m_lua)
+        AddNativeResult() = VRNX::AIVariable::Number(number);
+    else if (lua_State* lua = AddLuaResult())
+        lua_pushnumber(lua, number);
+}
+
+void ScriptCall::PushBoolean(bool value) {
+    if (!m_lua) {
+        VRNX::AIVariable& result = AddNativeResult();
+        result.type = VRNX::AIVariable::kBoolean;
+        result.boolean = value;
+    } else if (lua_State* lua = AddLuaResult()) {
+        lua_pushboolean(lua, value);
+    }
+}
+
+void ScriptCall::PushText(const char* text, uint32_t length) {
+    if (!m_lua) {
+        VRNX::AIVariable& result = AddNativeResult();
+        result.type = VRNX::AIVariable::kString;
+        result.text = VRNX::AIVariable::GetStringPoolBufferAndCopy(length + 1, text ? text : "");
+    } else if (lua_State* lua = AddLuaResult()) {
+        lua_pushlstring(lua, text, length);
+    }
+}
+
+void ScriptCall::PushHandle(Handle::Kind kind, void* object) {
+    AIStack* stack = AIStack::GetRunning();
+    if (!stack) return PushNil();
+    VRNX::AIVariable value;
+    value.type = VRNX::AIVariable::kHandle;
+    value.handle = stack->CreateTemporaryHandle(kind, object);
+    PushValue(value);
+}
+
+void ScriptCall::PushValue(const VRNX::AIVariable& value) {
+    if (!m_lua) {
+        AddNativeResult() = value;
+        return;
+    }
+    switch (value.type) {
+        case VRNX::AIVariable::kNumber:
+            return PushNumber(value.number);
+        case VRNX::AIVariable::kString:
+            return Push(value.text);
+        case VRNX::AIVariable::kBoolean:
+            return PushBoolean(value.boolean);
+        case VRNX::AIVariable::kHandle:
+            if (lua_State* lua = AddLuaResult()) {
+                lua_pushlightuserdata(lua, reinterpret_cast<void*>(uintptr_t(value.handle)));
+            }
+            return;
+        default:
+            return PushNil();
+    }
+}
+
+void ScriptCall::PushVariable(const AIVariable& variable) {
+    switch (variable.GetType()) {
+        case AIVariable::kNumber:
+            return Push(variable.GetNumberValue());
+        case AIVariable::kString:
+            return Push(variable.GetStringValue());
+        case AIVariable::kBoolean:
+            return Push(variable.GetBooleanValue());
+        case AIVariable::kTable:
+            return Push(variable.GetTableValue());
+        case AIVariable::kObject:
+            return Push(variable.GetObjectValue());
+        case AIVariable::kHashTable:
+            return Push(variable.GetHashTableValue());
+        case AIVariable::kXMLObject:
+            return Push(variable.GetXMLObjectValue());
+        default:
+            return PushNil();
+    }
+}
+
+Game* ReadArgument(ArgumentType<Game&>, const ScriptCall&, uint32_t&) {
+    return Kernel::GetInstance()->GetCurrentGame();
+}
+
+AIInstance* ReadArgument(ArgumentType<AIInstance&>, const ScriptCall&, uint32_t&) {
+    return AIInstance::GetRunningInstance();
+}
+
+bool PushMessageArgument(MessageManager& messages, const ScriptCall& call, uint32_t position) {
+    switch (call.GetType(position)) {
+        case ScriptCall::kNil:
+            messages.PushMessageArgument(static_cast<const Object*>(nullptr));
+            return true;
+        case ScriptCall::kBoolean:
+            messages.PushMessageArgument(call.GetBoolean(position));
+            return true;
+        case ScriptCall::kNumber:
+            messages.PushMessageArgument(call.GetNumber(position));
+            return true;
+        case ScriptCall::kText:
+            messages.PushMessageArgument(call.GetText(position));
+            return true;
+        case ScriptCall::kHandle:
+            if (const Object* object = call.Get<Object*>(position)) {
+                messages.PushMessageArgument(object);
+                return true;
+            }
+            return false;
+        default:
+            return false;
+    }
+}
+
+String BuildFullResourceName(const String& name) {
+    String fullName;
+    if (const AIInstance* instance = AIInstance::GetRunningInstance()) {
+        for (const String& part : instance->GetModel()->GetNamespaces()) (fullName += part) += '/';
+    }
+    return fullName += name;
+}
+
+}  // namespace Corvane::EngineCore

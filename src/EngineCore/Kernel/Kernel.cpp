@@ -1,0 +1,156 @@
+#include "EngineCore/Kernel/Kernel.h"
+
+#include <chrono>
+#include <thread>
+
+#include "EngineCore/External/LUA/LUAMemoryWrapper.h"
+#include "EngineCore/HighLevel/AI/AIInstance.h"
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+#include "EngineCore/HighLevel/Object/ObjectFactory.h"
+#include "EngineCore/HighLevel/Scene/SceneFactory.h"
+#include "EngineCore/HighLevel/ScriptAPI/AINativeAPI.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
+#include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
+#include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
+#include "EngineCore/LowLevel/Graphics/GFXTextureClip.h"
+#include "EngineCore/LowLevel/Graphics/GFXTextureCube.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+template <typename T>
+Resource* CreateResource() {
+    T* resource = nullptr;
+    T::Create(&resource);
+    return resource;
+}
+
+void RegisterResourceKinds(ResourceFactory& factory) {
+    factory.SetCreator(Resource::kScript, CreateResource<Script>);
+    factory.SetCreator(Resource::kAIModel, CreateResource<AIModel>);
+    factory.SetCreator(Resource::kTexture, CreateResource<GFXTexture>);
+    factory.SetCreator(Resource::kMaterial, CreateResource<GFXMaterial>);
+    factory.SetCreator(Resource::kTextureClip, CreateResource<GFXTextureClip>);
+    factory.SetCreator(Resource::kTextureCube, CreateResource<GFXTextureCube>);
+    factory.SetCreator(Resource::kRenderMap, CreateResource<GFXRenderMap>);
+    factory.SetCreator(Resource::kPixelMap, CreateResource<GFXPixelMap>);
+}
+
+}  // namespace
+
+Kernel::Kernel() = default;
+Kernel::~Kernel() = default;
+
+Kernel* Kernel::GetInstance() {
+    static Kernel kernel;
+    return &kernel;
+}
+
+bool Kernel::Init(Mode mode) {
+    if (m_initialized) return false;
+    EngineEnvironment::Edit().mode = mode;
+    LUAMemoryWrapper_Init();
+
+    m_timer.Reset();
+    m_objectFactory.reset(new ObjectFactory);
+    m_objectModelFactory.reset(new ObjectModelFactory);
+    m_resourceFactory.reset(new ResourceFactory);
+    RegisterResourceKinds(*m_resourceFactory);
+    m_sceneFactory.reset(new SceneFactory);
+    m_gameFactory.reset(new GameFactory);
+
+    m_gfxDevice.reset(new GFXDevice);
+    for (int i = 0; i < kDeviceCount; ++i) {
+        if (s_deviceCreators[i]) m_devices[i].reset(s_deviceCreators[i]());
+    }
+
+    m_scriptAPI.reset(new AIScriptAPI);
+    m_nativeAPI.reset(new AINativeAPI);
+    m_fileManager.reset(new FileManager);
+    m_locationManager.reset(new LocationManager);
+    m_networkInfos.reset(new NetworkInfos);
+
+    GFXPixelMap::SetCacheWriter(
+        [](const String& name, const Buffer& file) { return GetInstance()->CreateCacheFile(name, file); });
+    return m_initialized = true;
+}
+
+void Kernel::Shutdown() {
+    if (!m_initialized) return;
+    m_willShutdown = true;
+    WaitForPendingResources();
+    AIInstance::EmptyRunningInstanceStack();
+    m_lastAIErrorScript = nullptr;
+    m_renderer.reset();
+
+    ForEachDevice([](KernelDevice& device) { device.Shutdown(); });
+    m_gfxDevice->Shutdown();
+    m_fileManager.reset();
+
+    m_gameFactory.reset();
+    m_sceneFactory.reset();
+    m_objectModelFactory.reset();
+    m_objectFactory.reset();
+    m_resourceFactory.reset();
+    for (std::unique_ptr<KernelDevice>& device : m_devices) device.reset();
+    m_gfxDevice.reset();
+
+    m_networkInfos.reset();
+    m_locationManager.reset();
+    m_nativeAPI.reset();
+    m_scriptAPI.reset();
+    m_host = {};
+    LUAMemoryWrapper_Shutdown();
+
+    EngineEnvironment::Edit() = {};
+    m_initialized = m_willShutdown = m_hasWarnedOfRenderer = false;
+}
+
+void Kernel::WaitForPendingResources() {
+    // A resource that doesn't finish within ten seconds never will.
+    for (int steps = 0; m_resourceFactory->HasPendingResources() && steps < 100; ++steps) {
+        m_resourceFactory->UpdatePendingResources();
+        if (m_resourceFactory->HasPendingResources())
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+}
+
+KernelMoviePlayer* Kernel::GetMoviePlayer() const {
+    return dynamic_cast<KernelMoviePlayer*>(m_devices[kMoviePlayer].get());
+}
+
+Script* Kernel::GetLastAIErrorScript() const {
+    return m_lastAIErrorScript;
+}
+
+void Kernel::SetLastAIErrorScript(Script* script) {
+    m_lastAIErrorScript = script;
+}
+
+void Kernel::SetWorkPath(const String& path) {
+    String& workPath = EngineEnvironment::Edit().workPath;
+    workPath = path;
+    if (!path.EndsBy("/") && !path.EndsBy("\\")) workPath += '/';
+}
+
+void Kernel::PushPackName(const String& name) {
+    EngineEnvironment::Edit().packNames.Add(name);
+}
+
+void Kernel::PopPackName() {
+    Array<String>& names = EngineEnvironment::Edit().packNames;
+    if (!names.IsEmpty()) names.RemoveAt(names.GetCount() - 1);
+}
+
+bool Kernel::HandleGraphicContextLoss() {
+    Log::Message(Log::kDebug, "Handling graphic context loss...");
+    m_gfxDevice->HandleGraphicContextLoss();
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

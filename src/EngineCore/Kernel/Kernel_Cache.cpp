@@ -1,0 +1,117 @@
+#include "EngineCore/Kernel/Kernel.h"
+
+#include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+#include "EngineCore/HighLevel/Scene/SceneFactory.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/ImageUtils.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+/// What the host's service answers for a file; `neutral` without a path or a service.
+template <typename Result, typename... Parameters, typename Neutral, typename... Arguments>
+Result Call(const std::function<Result(const String&, Parameters...)>& service, Neutral neutral,
+            const String& path, const Arguments&... arguments) {
+    if (path.IsEmpty()) return Result(neutral);
+    if (service) return service(path, arguments...);
+    Log::Warning(Log::kGeneral, "Cache system not available...");
+    return Result(neutral);
+}
+
+/// The ending behind the last four characters' point, in lower case; empty when there is none.
+String GetExtension(const String& name) {
+    const uint32_t length = name.GetLength();
+    return length > 4 && name[length - 4] == '.' ? name.Mid(length - 3).ToLower() : String();
+}
+
+bool ReadImageHeader(const String& extension, const Buffer& data, ImageUtils::Header& header) {
+    if (extension == "tga") return ImageUtils::ReadHeaderInfosTGA(data.GetData(), data.GetSize(), header);
+    if (extension == "jpg") return ImageUtils::ReadHeaderInfosJPG(data.GetData(), data.GetSize(), header);
+    if (extension == "dds" || extension == "ddz") {
+        return ImageUtils::ReadHeaderInfosDDS(data.GetData(), data.GetSize(), header);
+    }
+    return false;
+}
+
+}  // namespace
+
+String Kernel::GetCachePath(const String& name) {
+    // Callers may give the whole path.
+    const String file = FileUtils::GetPlainName(name.GetText());
+    const String extension = GetExtension(file);
+    if (extension.IsEmpty() || !FileUtils::StaysInside(file)) {
+        Log::WarningF(Log::kDebug, "Cache : invalid file name ( '%s' ) : format must be 'filename.ext'",
+                      name.GetText());
+        return {};
+    }
+    const Resource::Type type = ResourceFactory::GetTypeByExtension(extension);
+    const String base = file.Left(file.GetLength() - 4);
+    if (type != Resource::kNoType) return ResourceFactory::GetFilePath(type, base, extension.GetText());
+    if (extension == "scn") return SceneFactory::GetFilePath(base);
+    if (extension == "mdo") return ObjectModelFactory::GetFilePath(base);
+    return file;
+}
+
+void Kernel::AddCacheFile(const String& name, const String& url, const String& postData, bool stream) {
+    const String path = GetCachePath(name);
+    // Only movies can be used while they arrive.
+    const bool isMovie = ResourceFactory::GetTypeByExtension(GetExtension(path)) == Resource::kMovie;
+    Call(m_host.addCacheFile, 0, path, url, postData, stream && isMovie);
+}
+
+bool Kernel::CreateCacheFile(const String& name, const Buffer& data) {
+    return Call(m_host.createCacheFile, false, GetCachePath(name), data);
+}
+
+bool Kernel::SendCacheFile(const String& name, const String& url) {
+    return Call(m_host.sendCacheFile, false, GetCachePath(name), url);
+}
+
+bool Kernel::DeleteCacheFile(const String& name) {
+    return Call(m_host.deleteCacheFile, false, GetCachePath(name));
+}
+
+void Kernel::PauseCacheFileReceive(const String& name) {
+    Call(m_host.pauseCacheFileReceive, 0, GetCachePath(name));
+}
+
+void Kernel::ResumeCacheFileReceive(const String& name) {
+    Call(m_host.resumeCacheFileReceive, 0, GetCachePath(name));
+}
+
+void Kernel::CancelCacheFileReceive(const String& name) {
+    if (GetCacheFileStatus(name) < 1) DeleteCacheFile(name);
+}
+
+float Kernel::GetCacheFileStatus(const String& name) {
+    return Call(m_host.getCacheFileStatus, -1, GetCachePath(name));
+}
+
+float Kernel::GetCacheFileSendStatus(const String& name) {
+    return Call(m_host.getCacheFileSendStatus, -1, GetCachePath(name));
+}
+
+bool Kernel::GetCacheFileProperty(const String& name, uint32_t property, uint32_t& value) {
+    const String path = GetCachePath(name);
+    File file;
+    if (path.IsEmpty() || !file.OpenForLoad(GetWorkPath() + path)) return false;
+    if (property == kSize) {
+        value = file.GetSize();
+        return true;
+    }
+    ImageUtils::Header header;
+    if ((property != kWidth && property != kHeight) ||
+        !ReadImageHeader(GetExtension(path), file.GetStream(), header)) {
+        return false;
+    }
+    value = property == kWidth ? header.width : header.height;
+    return true;
+}
+
+void Kernel::ClearCache() {
+    if (m_host.clearCache) m_host.clearCache();
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,72 @@
+#include "EngineCore/Kernel/Kernel.h"
+
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+/// Whether the host offers a service; logs the warning when it doesn't.
+template <typename Service>
+bool Has(const Service& service, const char* warning) {
+    if (!service) Log::Warning(Log::kGeneral, warning);
+    return bool(service);
+}
+
+constexpr const char* kNoOpenURL = "OpenURL system not available...";
+constexpr const char* kNoInstall = "Pack install system not available...";
+constexpr const char* kNoNetwork = "Networking system not available...";
+
+constexpr uint32_t kStatusNone = 0;
+constexpr uint32_t kStatusPending = 1;
+
+}  // namespace
+
+void Kernel::OpenURL(const String& url, const String& target) {
+    if (Has(m_host.openURL, kNoOpenURL)) m_host.openURL(url, target);
+}
+
+void Kernel::Install(const String& packURI) {
+    // The cache names the file after its address.
+    if (Has(m_host.addCacheFile, kNoInstall)) m_host.addCacheFile(String(), packURI, String(), false);
+}
+
+bool Kernel::IsInstalled(const String& packURI) {
+    return GetInstallationStatus(packURI) >= 1;
+}
+
+float Kernel::GetInstallationStatus(const String& packURI) {
+    return Has(m_host.getCacheFileStatus, kNoInstall) ? m_host.getCacheFileStatus(packURI) : 0;
+}
+
+bool Kernel::Launch(const String& packURI, const String& configURI) {
+    return Has(m_host.launchPack, kNoInstall) && m_host.launchPack(packURI, configURI);
+}
+
+void Kernel::RefreshEditorUI() {
+    if (m_host.refreshEditorUI) m_host.refreshEditorUI();
+}
+
+void Kernel::NetworkAuthenticate(const String& url, const String& login, const String& password) {
+    if (!Has(m_host.networkAuthenticate, kNoNetwork)) return;
+    m_networkInfos->status = kStatusPending;
+    m_host.networkAuthenticate(url, login, password);
+}
+
+void Kernel::NetworkDisconnect() {
+    if (!Has(m_host.networkDisconnect, kNoNetwork)) return;
+    m_networkInfos->status = kStatusNone;
+    m_host.networkDisconnect();
+}
+
+void Kernel::NetworkCreateHost(uint16_t port) {
+    if (!Has(m_host.networkCreateHost, kNoNetwork)) return;
+    m_networkInfos->status = kStatusPending;
+    m_host.networkCreateHost(port);
+}
+
+void Kernel::NetworkSearchLANServer(uint16_t port) {
+    if (Has(m_host.networkSearchLANServer, kNoNetwork)) m_host.networkSearchLANServer(port);
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,24 @@
+#include "EngineCore/Kernel/LocationManager.h"
+
+#include "Platform/Host/Host.h"
+
+namespace Corvane::EngineCore {
+
+bool LocationManager::Enable(bool& wanted, bool other, bool enabled) {
+    if (wanted == enabled) return wanted;
+    // One tracking serves both.
+    const bool isTracking = other || Host::EnableLocationTracking(enabled);
+    return wanted = enabled && isTracking;
+}
+
+void LocationManager::Update() {
+    if (!m_locationEnabled && !m_headingEnabled) return;
+    Host::Location location;
+    if (!Host::GetLocation(location)) return;
+    m_latitude = location.latitude;
+    m_longitude = location.longitude;
+    m_altitude = location.altitude;
+    m_heading = location.heading;
+}
+
+}  // namespace Corvane::EngineCore

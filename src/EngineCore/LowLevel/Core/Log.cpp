@@ -1,0 +1,139 @@
+#include "EngineCore/LowLevel/Core/Log.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <ctime>
+#include <memory>
+#include <mutex>
+
+#include "EngineCore/LowLevel/Core/CategoryNames.h"
+#include "EngineCore/LowLevel/Core/String.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+struct Output {
+    std::mutex mutex;
+    std::shared_ptr<const Log::Callback> callback;
+    std::FILE* file = nullptr;
+};
+
+Output& GetOutput() {
+    // Never destroyed: other objects may still log while the program ends.
+    static Output& output = *new Output;
+    return output;
+}
+
+CategoryNames& GetNames() {
+    static CategoryNames names = {
+        {Log::kDebug, "Debug"},         {Log::kRendering, "Rendering"},
+        {Log::kLoadSave, "Load/Save"},  {Log::kImportExport, "Import/Export"},
+        {Log::kScripting, "Scripting"}, {Log::kGame, "Game"},
+        {Log::kSound, "Sound"},         {Log::kHUD, "HUD"},
+        {Log::kAnimation, "Animation"}, {Log::kNetwork, "Network"},
+    };
+    return names;
+}
+
+void CallBack(int category, const char* text) {
+    // A callback that logs is not called for its own lines.
+    static thread_local bool inside = false;
+    if (inside) return;
+    std::shared_ptr<const Log::Callback> callback;
+    {
+        std::lock_guard lock(GetOutput().mutex);
+        callback = GetOutput().callback;
+    }
+    if (!callback) return;
+    inside = true;
+    (*callback)(category, text);
+    inside = false;
+}
+
+void WriteLine(const char* mark, const char* text) {
+    Output& output = GetOutput();
+    std::lock_guard lock(output.mutex);
+    if (!output.file) return;
+    const std::time_t now = std::time(nullptr);
+    std::tm time = {};
+    localtime_r(&now, &time);
+    std::fprintf(output.file, "[%.2d/%.2d %.2d:%.2d:%.2d] %s %s\n", time.tm_mon + 1, time.tm_mday,
+                 time.tm_hour, time.tm_min, time.tm_sec, mark, text);
+    std::fflush(output.file);
+}
+
+void Write(const char* mark, int category, const char* text) {
+    if (!text) text = "";
+    CallBack(category, text);
+    WriteLine(mark, text);
+}
+
+void WriteFormatted(const char* mark, int category, const char* format, va_list arguments) {
+    String text;
+    text.FormatList(format, arguments);
+    Write(mark, category, text.GetText());
+}
+
+constexpr char kMessageMark[] = "...";
+constexpr char kWarningMark[] = "!!!";
+constexpr char kErrorMark[] = "XXX";
+
+}  // namespace
+
+void Log::Message(int category, const char* text) {
+    Write(kMessageMark, category, text);
+}
+void Log::Warning(int category, const char* text) {
+    Write(kWarningMark, category, text);
+}
+void Log::Error(int category, const char* text) {
+    Write(kErrorMark, category, text);
+}
+
+void Log::MessageF(int category, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    WriteFormatted(kMessageMark, category, format, arguments);
+    va_end(arguments);
+}
+
+void Log::WarningF(int category, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    WriteFormatted(kWarningMark, category, format, arguments);
+    va_end(arguments);
+}
+
+void Log::ErrorF(int category, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    WriteFormatted(kErrorMark, category, format, arguments);
+    va_end(arguments);
+}
+
+void Log::SetCallback(Callback callback) {
+    auto shared = callback ? std::make_shared<const Callback>(std::move(callback)) : nullptr;
+    std::lock_guard lock(GetOutput().mutex);
+    // The old one is destroyed after the lock, as what it holds may log.
+    GetOutput().callback.swap(shared);
+}
+
+bool Log::SetOutputFile(const char* path) {
+    // "e": programs that we start don't inherit it.
+    std::FILE* file = path ? std::fopen(path, "we") : nullptr;
+    if (path && !file) return false;
+    std::lock_guard lock(GetOutput().mutex);
+    std::swap(file, GetOutput().file);
+    if (file) std::fclose(file);
+    return true;
+}
+
+void Log::RegisterCategory(int category, const char* name) {
+    GetNames().Set(category, name);
+}
+const char* Log::GetCategoryName(int category) {
+    return GetNames().Get(category);
+}
+
+}  // namespace Corvane::EngineCore

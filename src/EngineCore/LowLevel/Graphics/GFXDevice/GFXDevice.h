@@ -1,0 +1,309 @@
+#pragma once
+
+#include <cstdint>
+
+#include "EngineCore/LowLevel/Core/Array.h"
+#include "EngineCore/LowLevel/Core/GFXColor.h"
+#include "EngineCore/LowLevel/Core/HashTable.h"
+#include "EngineCore/LowLevel/Core/ImageUtils.h"
+#include "EngineCore/LowLevel/Core/Timer.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXCapabilities.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDeviceContext.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDrawingState.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXPrograms.h"
+#include "EngineCore/LowLevel/Graphics/GFXSurface.h"
+#include "EngineCore/LowLevel/Graphics/GFXVertexRing.h"
+
+namespace Corvane::EngineCore {
+
+class GFXMaterial;
+class GFXRenderTarget;
+class GFXTexture;
+
+/// The one graphics device. It draws with the OpenGL ES 2.0 context that the host made current, on that
+/// thread.
+class GFXDevice : public Allocated<Memory::kGeneral>, public GFXDrawingState {
+public:
+    /// The numbers by which files, options and scripts know the back ends. Only OpenGL ES 2.0 runs here.
+    enum Driver : uint32_t {
+        kNoDriver = 0,
+        kOpenGL = 1,
+        kOpenGLES1 = 2,
+        kOpenGLES2 = 3,
+        kDirect3D = 4,
+        kGX = 5,
+        kGU = 6,
+        kPSGL = 7,
+    };
+    struct DisplayMode {
+        uint16_t width;
+        uint16_t height;
+
+        bool operator==(const DisplayMode&) const = default;
+    };
+    /// What the host tells of its window.
+    struct Window {
+        uint16_t x = 0;
+        uint16_t y = 0;
+        uint16_t width = 0;
+        uint16_t height = 0;
+        bool fullScreen = false;
+        /// The host's own handle; null when it has no window.
+        void* container = nullptr;
+    };
+    using VPUConfig = EngineCore::VPUConfig;
+    using FPUConfig = EngineCore::FPUConfig;
+    using VertexProgram = EngineCore::VertexProgram;
+    using FragmentProgram = EngineCore::FragmentProgram;
+    using LinkedProgram = EngineCore::LinkedProgram;
+
+    GFXDevice();
+    GFXDevice(const GFXDevice&) = delete;
+    GFXDevice& operator=(const GFXDevice&) = delete;
+    ~GFXDevice();
+    /// Null when there is none.
+    static GFXDevice* GetInstance() { return s_instance; }
+
+    /// Adopts the current GL context. False, with the reason in the log, when there is nothing to draw with;
+    /// the engine then runs on without pictures.
+    bool Init(const Window& window);
+    void Shutdown();
+    bool IsInitialized() const { return m_initialized; }
+    /// In place of a second `Init`.
+    void Reset();
+    /// After the GL has lost its context: makes everything again that lived in it.
+    void HandleGraphicContextLoss();
+
+    Driver GetDriver() const { return m_driver; }
+    const GFXCapabilities& GetCapabilities() const { return m_capabilities; }
+    /// For tests, which let one driver pass for another.
+    GFXCapabilities& EditCapabilities() { return m_capabilities; }
+
+    // Render targets.
+
+    void SetRenderTarget(GFXRenderTarget* target);
+    void SetDefaultRenderTarget() { SetRenderTarget(m_defaultRenderTarget); }
+    GFXRenderTarget* GetRenderTarget() const { return m_renderTarget; }
+    GFXRenderTarget* GetDefaultRenderTarget() const { return m_defaultRenderTarget; }
+    bool GetFullScreenState() const;
+
+    // The frame.
+
+    bool BeginScene(bool clear);
+    bool EndScene();
+    bool IsInScene() const { return m_inScene; }
+    void Clear(bool color, bool depth, bool stencil, GFXColor value);
+    void Clear(bool color, bool depth, bool stencil);
+    void SetClearColor(GFXColor color) { m_clearColor = color; }
+    /// Shows what was drawn.
+    void Swap();
+    /// Seconds from the device's construction to the last `Swap`.
+    float GetTime() const { return m_time; }
+    /// Screen refreshes per frame, at most 4. This back end leaves the pace to the host.
+    void SetSwapInterval(int interval) { m_swapInterval = uint8_t(interval < 4 ? interval : 4); }
+    uint8_t GetSwapInterval() const { return m_swapInterval; }
+    /// Degrees: 0, 90, 180 or -90.
+    void SetViewportRotation(int16_t degrees) { m_viewportRotation = degrees; }
+    int16_t GetViewportRotation() const { return m_viewportRotation; }
+
+    /// The render target's viewport in pixels of the surface that is drawn into, and from it the aspect
+    /// ratio.
+    void SetupViewport(float aspectFactor);
+    float GetAspectRatio() const { return m_aspectRatio; }
+
+    static const char* DetectPrimaryDisplayAdapter() { return "Unknown"; }
+    static bool DetectCurrentDisplayMode(DisplayMode& mode);
+    static bool DetectValidDisplayModes(Array<DisplayMode>& modes);
+
+    // Objects of the GL, known by their names; 0 is none. What creates one sets the name to 0 first.
+
+    /// Sizes and offsets are in bytes. A dynamic buffer is refused where client memory is faster.
+    bool CreateHardwareBuffer(uint32_t& name, bool indices, size_t size, bool dynamic);
+    bool UpdateHardwareBuffer(uint32_t name, bool indices, size_t offset, size_t size, const void* data,
+                              bool discard);
+    void DestroyHardwareBuffer(uint32_t name);
+
+    /// The mip levels lie one after the other in `size` bytes of data, in the texture's own format. Null data
+    /// leaves the texels undefined.
+    bool CreateHardwareTexture2D(uint32_t& name, ImageUtils::Format format, uint32_t width, uint32_t height,
+                                 uint32_t levels, const void* data, size_t size);
+    /// The bytes of one level, 0 for a format that no texture can have.
+    static size_t GetTextureLevelSize(ImageUtils::Format format, uint32_t width, uint32_t height);
+    /// RGB and RGBA only, without gaps between the rows.
+    bool UpdateHardwareTexture2D(uint32_t name, uint32_t level, uint32_t x, uint32_t y, uint32_t width,
+                                 uint32_t height, const void* data, ImageUtils::Format format);
+    void DestroyHardwareTexture2D(uint32_t name);
+    /// Binds a texture to unit 0 for work outside the draws. Never bind one past the device: it would not
+    /// know.
+    void BindTexture2D(uint32_t name);
+    /// What the GL knows of a texture besides its texels. Sampling belongs to the texture, whatever stage it
+    /// is on.
+    struct TextureState {
+        bool hasMipmaps = false;
+        bool canWrap = false;
+        GFXDeviceContext::Sampling sampling;
+    };
+    /// Null for a texture that is not the device's.
+    TextureState* FindTextureState(uint32_t name) { return m_textureStates.Get(name); }
+
+    /// Depth storage that is drawn into but not sampled.
+    bool CreateHardwareRenderBuffer(uint32_t& name, uint32_t width, uint32_t height);
+    void DestroyHardwareRenderBuffer(uint32_t name);
+
+    /// Frame buffers over a colour texture and a depth buffer, or over a depth texture alone. Surfaces and
+    /// `handle` must outlive the object: after a lost context, the device writes the new name there.
+    bool CreateRenderToTextureObject(GFXSurface* color, GFXSurface* depth, uint32_t* handle);
+    void DestroyRenderToTextureObject(uint32_t* handle);
+    bool EnableRenderToTexture(uint32_t name);
+    void DisableRenderToTexture();
+    /// The same for off-screen drawing of a whole frame; render-to-texture objects may be used within.
+    bool CreateRenderToFramebufferObject(GFXSurface* color, GFXSurface* depth, uint32_t* handle);
+    void DestroyRenderToFramebufferObject(uint32_t* handle);
+    bool EnableRenderToFramebuffer(uint32_t name);
+    void DisableRenderToFramebuffer();
+
+    /// Sends the states that changed and draws the sources as they are set.
+    void DrawPrimitives();
+
+    // Vertices and pictures of the device's own.
+
+    enum ScratchBuffer : uint8_t {
+        k2DRenderingBuffer,
+        kSkinningBuffer,
+        kParticleBuffer,  ///< the corners of its quads have their texture coordinates already
+        kTrailBuffer,
+        kGrassBuffer,  ///< as the particle buffer
+        kCurveBuffer,
+        kScratchBufferCount,
+    };
+    /// The buffer with room for at least that many vertices, or null.
+    GFXVertexRing* CheckScratchBuffer(ScratchBuffer buffer, uint32_t vertexCount);
+    /// Two triangles: the corners (0, 0), (1, 0), (1, 1), (0, 1), (0, 0) and (1, 1).
+    static constexpr uint32_t kVerticesPerQuad = 6;
+    /// The square from (0, 0) to (1, 1): 4 vertices as a fan, 5 as a line strip.
+    GFXVertexBuffer* Get2DQuadBuffer() const { return m_2DQuadBuffer; }
+    /// White; stands in where a draw has no texture.
+    const GFXSurface& GetDummyTexture() const { return m_dummyTexture; }
+    /// Points on a circle, in random order: cosine and sine in red and green, and again in blue and alpha.
+    /// Made on first use; null when it could not be made.
+    const GFXSurface* GetNoiseTexture();
+    /// A new material; stands in where a draw has none.
+    const GFXMaterial* GetDummyMaterial() const { return m_dummyMaterial; }
+    /// What is drawn over a surface for each projector that reaches it. The projector's own map is the base
+    /// map of the material, one of the attenuations its effect map.
+    struct ProjectorPass {
+        Ref<GFXMaterial> material;
+        /// From the nearest distance, row 0, to the farthest. Their ends are transparent, so that nothing is
+        /// seen before and behind. The second one is grey, for pictures that multiply and double.
+        Ref<GFXTexture> attenuations[2];
+    };
+    /// Made on first use; null when it could not be made.
+    ProjectorPass* GetProjectorPass();
+
+    // Programs: made on first use, from identifiers that tell what they must do.
+
+    /// 0 when generic programs are switched off.
+    uint32_t GetGenericVertexProgramID(const VPUConfig& config) const;
+    uint32_t GetGenericFragmentProgramID(const FPUConfig& config) const;
+    bool CreateGenericVertexProgram(uint32_t id);
+    bool CreateSpecialVertexProgram(uint32_t id);
+    bool CreateGenericFragmentProgram(uint32_t id);
+    bool CreateSpecialFragmentProgram(uint32_t id);
+    /// The key is that of `LinkedProgram::GetKey`.
+    bool CreateGenericLinkedProgram(uint64_t key);
+    bool CreateSpecialLinkedProgram(uint64_t key);
+    bool CompileVertexProgram(VertexProgram& program, const char* text);
+    bool CompileFragmentProgram(FragmentProgram& program, const char* text);
+    bool DestroyVertexProgram(uint32_t shader);
+    bool DestroyFragmentProgram(uint32_t shader);
+    bool DestroyLinkedProgram(uint32_t program);
+    void DestroyVertexPrograms();
+    void DestroyFragmentPrograms();
+    void DestroyLinkedPrograms();
+    /// Forgets every program; the next draws make them again.
+    void ReloadShaders();
+    /// Make a pair the current context's program, after building what is missing.
+    bool SetupSpecialLinkedProgram(uint32_t vertexID, uint32_t fragmentID);
+    bool SetupGenericLinkedProgram(uint32_t vertexID, uint32_t fragmentID);
+    /// Writes the text of every program that compiles below the work path.
+    void EnableShadersDumping(bool enable) { m_dumpShaders = enable; }
+    void DumpProgramToFile(uint32_t id, const char* text, bool special, bool fragment);
+
+    // Texts of the programs, in GLSL or, for `ProgramTranslator`, in the ARB assembly language. Empty when
+    // there is none.
+
+    static String GenSpecialVertexProgramString_GLSL(uint32_t id);
+    static String GenSpecialFragmentProgramString_GLSL(uint32_t id);
+    /// `matrixCount` becomes the number of joints that fit in, with the other uniforms, when the program
+    /// skins.
+    static String GenGenericVertexProgramString_ARBVP(uint32_t id, uint32_t uniformVectors,
+                                                      uint16_t& matrixCount);
+    /// Only for programs that are used so much that they are written by hand.
+    static String GenGenericFragmentProgramString_GLSL(uint32_t id);
+    static String GenGenericFragmentProgramString_ARBFP(uint32_t id);
+
+private:
+    /// A frame buffer's parts and its owner's handle.
+    struct FBOData {
+        GFXSurface* color;
+        GFXSurface* depth;
+        uint32_t* handle;
+    };
+    struct FrameBuffers {
+        IntegerHashTable<FBOData> objects;
+        /// The one that is drawn into, its size, and what was bound before it.
+        uint32_t current = 0;
+        uint32_t width = 0;
+        uint32_t height = 0;
+        uint32_t previous = 0;
+    };
+
+    void ProbeCapabilities();
+    bool CreateFrameBuffer(FrameBuffers& kind, GFXSurface* color, GFXSurface* depth, uint32_t* handle);
+    void DestroyFrameBuffer(FrameBuffers& kind, uint32_t* handle);
+    bool EnableFrameBuffer(FrameBuffers& kind, uint32_t name);
+    void DisableFrameBuffer(FrameBuffers& kind);
+    void RestoreFrameBuffers();
+
+    bool Create2DQuadBuffer();
+    bool CreateDummyTexture();
+    static Ref<GFXMaterial> CreateMaterial();
+    void ReleaseOwnResources();
+
+    static GFXDevice* s_instance;
+
+    Driver m_driver = kNoDriver;
+    bool m_initialized = false;
+    bool m_inScene = false;
+    GFXCapabilities m_capabilities;
+
+    Ref<GFXRenderTarget> m_defaultRenderTarget;
+    Ref<GFXRenderTarget> m_renderTarget;
+    GFXColor m_clearColor;
+    uint8_t m_swapInterval = 0;
+    int16_t m_viewportRotation = 0;
+    float m_aspectRatio = 1;
+    Timer m_timer;
+    float m_time = 0;
+
+    IntegerHashTable<TextureState> m_textureStates;
+    FrameBuffers m_renderToTexture;
+    FrameBuffers m_renderToFramebuffer;
+
+    GFXVertexRing m_scratchBuffers[kScratchBufferCount];
+    Ref<GFXVertexBuffer> m_2DQuadBuffer;
+    GFXSurface m_dummyTexture;
+    GFXSurface m_noiseTexture;
+    Ref<GFXMaterial> m_dummyMaterial;
+    ProjectorPass m_projectorPass;
+
+    bool m_genericVertexPrograms = false;
+    bool m_genericFragmentPrograms = false;
+    bool m_dumpShaders = false;
+    VPUConfig m_vpuConfig;
+    FPUConfig m_fpuConfig;
+    ProgramCache m_genericPrograms;
+    ProgramCache m_specialPrograms;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,148 @@
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "EngineCore/LowLevel/Core/Math.h"
+#include "EngineCore/LowLevel/Core/Vector2.h"
+#include "EngineCore/LowLevel/Core/Vector3.h"
+#include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
+#include "EngineCore/LowLevel/Graphics/GFXTexture.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+constexpr Vector2 kCorners[GFXDevice::kVerticesPerQuad] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}, {1, 1}};
+
+struct ScratchFormat {
+    GFXVertexBuffer::VertexFormat format;
+    GFXVertexBuffer::VertexFormat reversed;
+    bool hasCorners;
+};
+
+constexpr ScratchFormat kScratchFormats[GFXDevice::kScratchBufferCount] = {
+    {GFXVertexBuffer::kPT, GFXVertexBuffer::kTP, false},        // 2D
+    {GFXVertexBuffer::kPNCTT, GFXVertexBuffer::kPNCTT, false},  // skinning
+    {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, true},       // particles
+    {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, false},      // trails
+    {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, true},       // grass
+    {GFXVertexBuffer::kPC, GFXVertexBuffer::kCP, false},        // curves
+};
+
+/// Gives the whole quads from a vertex on their texture coordinates, which then stay.
+bool WriteCorners(GFXVertexBuffer* buffer, uint32_t first) {
+    // A quad that the old end of the buffer cut is whole now.
+    first -= first % GFXDevice::kVerticesPerQuad;
+    const uint32_t count =
+        (buffer->GetCount() - first) / GFXDevice::kVerticesPerQuad * GFXDevice::kVerticesPerQuad;
+    if (count == 0) return true;
+    if (!buffer->Lock(GFXBuffer::kWrite, first, count)) return false;
+    for (uint32_t i = 0; i < count; ++i) {
+        buffer->GetLocked<Vector2>(GFXVertexBuffer::kTexCoord0, i) =
+            kCorners[i % GFXDevice::kVerticesPerQuad];
+    }
+    buffer->Unlock();
+    return true;
+}
+
+}  // namespace
+
+GFXVertexRing* GFXDevice::CheckScratchBuffer(ScratchBuffer buffer, uint32_t vertexCount) {
+    GFXVertexRing& ring = m_scratchBuffers[buffer];
+    const uint32_t oldCount = ring.GetVertexCount();
+    if (oldCount >= vertexCount) return &ring;
+    const ScratchFormat& format = kScratchFormats[buffer];
+    if (!ring.Reserve(m_capabilities.reversedVertexFormats ? format.reversed : format.format, vertexCount)) {
+        return nullptr;
+    }
+    return format.hasCorners && !WriteCorners(ring.GetBuffer(), oldCount) ? nullptr : &ring;
+}
+
+bool GFXDevice::Create2DQuadBuffer() {
+    constexpr uint32_t kCount = 5;
+    m_2DQuadBuffer = GFXVertexBuffer::Create(
+        m_capabilities.reversedVertexFormats ? GFXVertexBuffer::kTP : GFXVertexBuffer::kPT,
+        GFXBuffer::kStatic, kCount);
+    if (!m_2DQuadBuffer || !m_2DQuadBuffer->Lock(GFXBuffer::kWrite)) return false;
+    for (uint32_t i = 0; i < kCount; ++i) {
+        const Vector2 corner = kCorners[i];
+        m_2DQuadBuffer->GetLocked<Vector3>(GFXVertexBuffer::kPosition, i) = {corner.x, corner.y, 0};
+        m_2DQuadBuffer->GetLocked<Vector2>(GFXVertexBuffer::kTexCoord0, i) = corner;
+    }
+    m_2DQuadBuffer->Unlock();
+    return true;
+}
+
+bool GFXDevice::CreateDummyTexture() {
+    constexpr uint16_t kSide = 8;
+    uint8_t texels[kSide * kSide * 4];
+    std::memset(texels, 255, sizeof texels);
+    return m_dummyTexture.CreateDeviceData(ImageUtils::kRGBA, GFXSurface::kStatic, kSide, kSide, 1, texels,
+                                           sizeof texels);
+}
+
+const GFXSurface* GFXDevice::GetNoiseTexture() {
+    if (m_noiseTexture.GetDeviceTexture()) return &m_noiseTexture;
+    constexpr uint16_t kSide = 64;
+    uint8_t texels[kSide * kSide][4];
+    for (uint8_t(&texel)[4] : texels) {
+        const float angle = Math::Rand() * 2 * Math::kPi;
+        texel[0] = texel[2] = uint8_t(127 + 127 * std::cos(angle));
+        texel[1] = texel[3] = uint8_t(127 + 127 * std::sin(angle));
+    }
+    const bool created = m_noiseTexture.CreateDeviceData(ImageUtils::kRGBA, GFXSurface::kStatic, kSide, kSide,
+                                                         1, texels, sizeof texels);
+    return created ? &m_noiseTexture : nullptr;
+}
+
+Ref<GFXMaterial> GFXDevice::CreateMaterial() {
+    GFXMaterial* material;
+    GFXMaterial::Create(&material);
+    return Ref<GFXMaterial>::Adopt(material);
+}
+
+GFXDevice::ProjectorPass* GFXDevice::GetProjectorPass() {
+    if (m_projectorPass.material) return &m_projectorPass;
+    constexpr uint16_t kSide = 32;
+    constexpr uint8_t kLevels[] = {255, 127};
+    for (uint32_t i = 0; i < std::size(kLevels); ++i) {
+        uint8_t texels[kSide][kSide][4] = {};
+        for (uint32_t row = 1; row < kSide - 1; ++row) {
+            for (uint8_t(&texel)[4] : texels[row]) {
+                std::fill_n(texel, 3, kLevels[i]);
+                texel[3] = 255;
+            }
+        }
+        Ref<GFXTexture>& texture = m_projectorPass.attenuations[i];
+        texture = GFXTexture::CreateTemporary();
+        if (!texture || !texture->CreateColor32(kSide, kSide, GFXTexture::kStatic, texels[0][0]))
+            return nullptr;
+    }
+
+    const Ref<GFXMaterial> material = CreateMaterial();
+    if (!material) return nullptr;
+    material->emissive = GFXColor(0x7F7F7FFF);
+    material->ambient = material->diffuse = material->specular = GFXColor();
+    material->SetOption(GFXMaterial::kUseDepthWrite, false);
+    material->textureEffectType = FPUConfig::kModulate;
+    material->textureAddressingMode = GFXMaterial::kClampToEdge;
+    material->textureFilteringMode = GFXMaterial::kBilinearWithoutMipmaps;
+    using Modifier = GFXMaterial::TextureMappingModifier;
+    material->modifiers[GFXMaterial::kBaseMap].emplace().mappingType = Modifier::kScreen;
+    material->modifiers[GFXMaterial::kEffectMap].emplace().mappingType = Modifier::kWorldXZ;
+    m_projectorPass.material = material;
+    return &m_projectorPass;
+}
+
+void GFXDevice::ReleaseOwnResources() {
+    m_dummyTexture.DestroyDeviceData();
+    m_dummyMaterial = nullptr;
+    m_projectorPass = {};
+    m_noiseTexture.DestroyDeviceData();
+    m_2DQuadBuffer = nullptr;
+    for (GFXVertexRing& ring : m_scratchBuffers) ring.Free();
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,524 @@
+#include <algorithm>
+#include <iterator>
+
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GLES2/GenericFragmentProgram.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GLES2/ProgramTranslator.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+constexpr char kLuminance[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPCustom0;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
+    gl_FragColor = vec4(vec3(dot(color, uFPCustom0.rgb)), uFPCustom0.w);
+}
+)";
+
+constexpr char kMonochrome[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPCustom0;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
+    gl_FragColor = vec4(dot(color, vec3(0.299, 0.587, 0.114)) * uFPCustom0.rgb, uFPCustom0.w);
+}
+)";
+
+constexpr char kContrast[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPCustom0; // the level that stays as it is
+uniform vec4 uFPCustom1;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
+    gl_FragColor = vec4(color + (color - uFPCustom0.rgb) * uFPCustom1.rgb, 1.0);
+}
+)";
+
+constexpr char kBlur[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPCustom0; // weights, from the middle outwards
+uniform vec4 uFPCustom1;
+varying vec2 vTexCoord0;
+varying vec2 vTexCoord1;
+varying vec2 vTexCoord2;
+varying vec2 vTexCoord3;
+varying vec2 vTexCoord4;
+varying vec2 vTexCoord5;
+varying vec2 vTexCoord6;
+
+void main()
+{
+    vec3 color = texture2D(uFPTexture0, vTexCoord3).rgb * uFPCustom0.x;
+    color += (texture2D(uFPTexture0, vTexCoord2).rgb + texture2D(uFPTexture0, vTexCoord4).rgb) * uFPCustom0.y;
+    color += (texture2D(uFPTexture0, vTexCoord1).rgb + texture2D(uFPTexture0, vTexCoord5).rgb) * uFPCustom0.z;
+    color += (texture2D(uFPTexture0, vTexCoord0).rgb + texture2D(uFPTexture0, vTexCoord6).rgb) * uFPCustom0.w;
+    gl_FragColor = vec4(color, uFPCustom1.w);
+}
+)";
+
+constexpr char kBypass[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPCustom0;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    gl_FragColor = vec4(texture2D(uFPTexture0, vTexCoord0).rgb, uFPCustom0.w);
+}
+)";
+
+constexpr char kHighPass[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPCustom0; // x threshold, w opacity
+uniform vec4 uFPCustom1; // rgb shares in the luminance, w saturation
+varying vec2 vTexCoord0;
+
+void main()
+{
+    vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
+    color = mix(vec3(dot(color, uFPCustom1.rgb)), color, uFPCustom1.w);
+    gl_FragColor = vec4(color * step(uFPCustom0.x, color), uFPCustom0.w);
+}
+)";
+
+constexpr char kSaturation[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform lowp sampler2D uFPTexture1;
+uniform vec4 uFPCustom0;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
+    gl_FragColor = vec4(color * uFPCustom0.rgb + texture2D(uFPTexture1, vTexCoord0).rgb, uFPCustom0.w);
+}
+)";
+
+constexpr char kDepthBlend[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform sampler2D uFPTexture1;
+uniform vec4 uFPCustom0;
+uniform vec4 uFPCustom1;
+uniform vec4 uFPCustom3;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    // From the depth buffer's value to a distance that is linear.
+    float depth = uFPCustom3.z / (texture2D(uFPTexture1, vTexCoord0).x * uFPCustom3.y + uFPCustom3.x);
+    float far = clamp(depth - uFPCustom1.y, 0.0, 1.0) * uFPCustom1.x;
+    float alpha = min(uFPCustom1.z - min(depth * uFPCustom0.x, 1.0) + far, 1.0);
+    gl_FragColor = vec4(texture2D(uFPTexture0, vTexCoord0).rgb, alpha * uFPCustom0.w);
+}
+)";
+
+constexpr char kVelocityBlur[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform sampler2D uFPTexture1;
+uniform vec4 uFPCustom1; // x share of the way from sample to sample
+uniform vec4 uFPCustom2; // to the previous frame's clip space
+uniform vec4 uFPCustom3;
+uniform vec4 uFPCustom4;
+uniform vec4 uFPCustom5;
+uniform vec4 uFPCustom6; // out of this frame's clip space
+uniform vec4 uFPCustom7;
+uniform vec4 uFPCustom8;
+uniform vec4 uFPCustom9;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    vec4 now = vec4(vTexCoord0, texture2D(uFPTexture1, vTexCoord0).x, 1.0) * 2.0 - 1.0;
+    vec4 place = vec4(dot(uFPCustom6, now), dot(uFPCustom7, now), dot(uFPCustom8, now), dot(uFPCustom9, now));
+    vec3 before = vec3(dot(uFPCustom2, place), dot(uFPCustom3, place), dot(uFPCustom5, place));
+    vec2 way = (now.xy - before.xy / before.z) * uFPCustom1.x;
+    vec3 color = vec3(0.0);
+    for (int i = 0; i < 7; ++i) color += texture2D(uFPTexture0, vTexCoord0 - way * float(i)).rgb;
+    gl_FragColor = vec4(color / 7.0, 1.0);
+}
+)";
+
+constexpr char kDistortion[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPCustom0; // xy frequency, z phase, w amplitude
+uniform vec4 uFPCustom1;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    vec2 angle = vTexCoord0 * uFPCustom0.xy + uFPCustom0.z;
+    vec2 offset = vec2(cos(angle.x) + sin(angle.y), sin(angle.x) + cos(angle.y));
+    // Fades out towards the borders, beyond which there is nothing to show.
+    offset *= uFPCustom1.z - min(abs(vTexCoord0 * uFPCustom1.x + uFPCustom1.y), 1.0);
+    gl_FragColor = texture2D(uFPTexture0, vTexCoord0 + offset * uFPCustom0.w);
+}
+)";
+
+/// The colour by which the lit picture is multiplied.
+constexpr char kShadowReceiver[] = R"(
+varying vec4 vEyePos;
+uniform sampler2D uFPTexture0;
+varying vec4 vTexCoord0;
+#if MAPS > 1
+uniform sampler2D uFPTexture1;
+varying vec4 vTexCoord1;
+#endif
+#if MAPS > 2
+uniform sampler2D uFPTexture2;
+varying vec4 vTexCoord2;
+#endif
+#if MAPS > 3
+uniform sampler2D uFPTexture3;
+varying vec4 vTexCoord3;
+#endif
+uniform vec4 uFPCustom0; // colour of the shadow
+uniform vec4 uFPCustom1; // x start and y inverse length of the fading; with several maps the distances between them
+uniform vec4 uFPCustom2; // then the fading is here; of a point light xyz the place in eye space, w the range
+#if MAPS > 1
+#define FADING uFPCustom2
+#else
+#define FADING uFPCustom1
+#endif
+#ifdef NORMAL
+varying vec3 vNormal;
+uniform vec4 uFPLight0Dir;
+#endif
+
+bool IsLit(sampler2D map, vec4 place)
+{
+    vec3 p = place.xyz / place.w;
+    return texture2D(map, p.xy).r >= p.z;
+}
+
+void main()
+{
+    float depth = -vEyePos.z;
+    bool isLit;
+#if MAPS > 3
+    if (depth >= uFPCustom1.z) isLit = IsLit(uFPTexture3, vTexCoord3); else
+#endif
+#if MAPS > 2
+    if (depth >= uFPCustom1.y) isLit = IsLit(uFPTexture2, vTexCoord2); else
+#endif
+#if MAPS > 1
+    if (depth >= uFPCustom1.x) isLit = IsLit(uFPTexture1, vTexCoord1); else
+#endif
+    isLit = IsLit(uFPTexture0, vTexCoord0);
+    if (isLit) discard;
+
+    float shadow = 1.0 - clamp((depth - FADING.x) * FADING.y, 0.0, 1.0);
+#ifdef POINT_LIGHT
+    vec3 light = (uFPCustom2.xyz - vEyePos.xyz) / uFPCustom2.w;
+    shadow *= clamp(1.0 - dot(light, light), 0.0, 1.0);
+#endif
+#ifdef NORMAL
+#ifdef POINT_LIGHT
+    shadow *= max(dot(normalize(vNormal), normalize(light)), 0.0);
+#else
+    shadow *= max(dot(normalize(vNormal), uFPLight0Dir.xyz), 0.0);
+#endif
+#endif
+    gl_FragColor = mix(vec4(1.0, 1.0, 1.0, 0.0), uFPCustom0, shadow);
+}
+)";
+
+constexpr char kOcean[] = R"(
+uniform lowp sampler2D uFPTexture0; // reflection
+uniform lowp sampler2D uFPTexture1; // refraction
+uniform lowp sampler2D uFPTexture2; // normals
+uniform lowp sampler2D uFPTexture3; // foam
+uniform vec4 uFPCustom0; // the viewer's place
+uniform vec4 uFPCustom1; // rgb colour of the surface, w least share of the reflection
+uniform vec4 uFPCustom2; // fresnel x power and y bias, z distance at which the surface has no colour of its own
+uniform vec4 uFPCustom3; // noise in x reflection and y refraction
+varying vec4 vReflectionUVs;
+varying vec4 vRefractionUVs;
+varying vec2 vNormalMapUVs;
+varying vec2 vFoamMapUVs;
+varying vec3 vNormal;
+varying vec3 vPos;
+varying vec4 vColor;
+
+void main()
+{
+    vec3 normal = normalize(texture2D(uFPTexture2, vNormalMapUVs).xzy * 2.0 - 1.0 + vNormal);
+    vec3 view = uFPCustom0.xyz - vPos;
+    float share = min(min(length(view) / uFPCustom2.z, 1.0) + uFPCustom1.w, 1.0);
+    vec2 reflectionUV = vReflectionUVs.xy / vReflectionUVs.w + normal.xz * uFPCustom3.x;
+    vec2 refractionUV = vRefractionUVs.xy / vRefractionUVs.w + normal.xz * uFPCustom3.y;
+    vec3 reflection = mix(uFPCustom1.rgb, texture2D(uFPTexture0, reflectionUV).rgb, share);
+    vec3 refraction = texture2D(uFPTexture1, refractionUV).rgb;
+
+    float grazing = max(1.0 - abs(dot(normal, normalize(view))), 0.0);
+    vec3 water = mix(refraction, reflection, min(pow(grazing, uFPCustom2.x) + uFPCustom2.y, 1.0));
+    vec4 foam = texture2D(uFPTexture3, vFoamMapUVs);
+    gl_FragColor = vec4(mix(water, foam.rgb, min(vColor.w * foam.a, 1.0)), 1.0);
+}
+)";
+
+constexpr char kTexture[] = R"(
+uniform lowp sampler2D uFPTexture0;
+varying lowp vec4 vColor;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    gl_FragColor = texture2D(uFPTexture0, vTexCoord0) * vColor * vec4(2.0, 2.0, 2.0, 1.0);
+}
+)";
+
+constexpr char kColor[] = R"(
+varying lowp vec4 vColor;
+
+void main()
+{
+    gl_FragColor = vColor;
+}
+)";
+
+constexpr char kDoubledColor[] = R"(
+varying lowp vec4 vColor;
+
+void main()
+{
+    gl_FragColor = vColor * vec4(2.0, 2.0, 2.0, 1.0);
+}
+)";
+
+constexpr char kBlack[] = R"(
+void main()
+{
+    gl_FragColor = vec4(0.0, 0.0, 0.0, 1.0);
+}
+)";
+
+constexpr char kGrass[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPAlphaParams;
+varying lowp vec4 vColor;
+varying vec2 vTexCoord0;
+
+void main()
+{
+    lowp vec4 color = texture2D(uFPTexture0, vTexCoord0) * vColor;
+    // Grass writes depth: what is not seen must not hide anything.
+    if (color.a <= uFPAlphaParams.x) discard;
+    gl_FragColor = color;
+}
+)";
+
+struct SpecialProgram {
+    uint32_t id;
+    const char* text;
+    const char* definitions = "";
+};
+
+/// The other identifiers belong to rectangle textures, which OpenGL ES 2.0 has not, and to shadows with more
+/// samples than it must allow.
+constexpr SpecialProgram kSpecialPrograms[] = {
+    {0, kLuminance},
+    {2, kMonochrome},
+    {4, kContrast},
+    {6, kBlur},
+    {12, kBypass},
+    {14, kHighPass},
+    {16, kSaturation},
+    {20, kDepthBlend},
+    {24, kVelocityBlur},
+    {28, kDistortion},
+    {30, kShadowReceiver, "#define MAPS 1\n"},
+    {31, kShadowReceiver, "#define MAPS 1\n#define POINT_LIGHT\n"},
+    {32, kShadowReceiver, "#define MAPS 2\n"},
+    {35, kShadowReceiver, "#define MAPS 3\n"},
+    {38, kShadowReceiver, "#define MAPS 4\n"},
+    {41, kShadowReceiver, "#define MAPS 1\n#define NORMAL\n"},
+    {42, kShadowReceiver, "#define MAPS 1\n#define NORMAL\n#define POINT_LIGHT\n"},
+    {43, kShadowReceiver, "#define MAPS 2\n#define NORMAL\n"},
+    {46, kShadowReceiver, "#define MAPS 3\n#define NORMAL\n"},
+    {49, kShadowReceiver, "#define MAPS 4\n#define NORMAL\n"},
+    {56, kOcean},
+    {57, kTexture},
+    {59, kColor},
+    {60, kDoubledColor},
+    {61, kBlack},
+    {62, kGrass},
+};
+
+/// Generic programs that most materials come down to. They compute the same as those that
+/// `GenericFragmentProgram` writes, with colours in low precision.
+constexpr uint32_t kFastPrograms[] = {
+    0x100,    0x101,      0x300,      0x301,      0x302,      0x500,      0x501,    0x900,    0x901,
+    0x906,    0xD00,      0xD01,      0x20100,    0x20101,    0x20301,    0x20302,  0x20500,  0x20501,
+    0x20900,  0x20901,    0x20D00,    0x20D01,    0x49101,    0x69101,    0x200100, 0x200101, 0x200300,
+    0x200301, 0x1020030A, 0x40000101, 0x40000300, 0x40000301, 0x40000302,
+};
+
+constexpr char kFastProgram[] = R"(
+uniform vec4 uFPAlphaParams;
+varying lowp vec4 vColor;
+#if FOG || POINT_LIGHTS || EFFECT == 10
+varying vec4 vEyePos;
+#endif
+#if DIR_LIGHTS || POINT_LIGHTS || EFFECT == 10
+varying vec4 vNormal;
+#endif
+#if POINT_LIGHTS || EFFECT == 10
+varying vec4 vTangent;
+#endif
+#if LIGHT_MAP
+uniform lowp sampler2D uFPTexture0;
+varying vec4 vTexCoord0;
+#endif
+#if EFFECT != 0
+uniform lowp sampler2D BASE_MAP;
+varying vec4 BASE_UV;
+#endif
+#if EFFECT > 1
+uniform lowp sampler2D NEXT_MAP;
+varying vec4 NEXT_UV;
+uniform vec4 uFPEffectParams;
+#endif
+#if FOG
+uniform vec4 uFPFogParams;
+#endif
+#if SPECULAR
+uniform vec4 uFPSpecular;
+#endif
+
+#if DIR_LIGHTS + POINT_LIGHTS > 0
+mediump vec3 GetLight(vec3 normal, vec3 direction, vec3 halfVector, vec3 color)
+{
+    mediump vec3 light = color * max(dot(normal, direction), 0.0);
+#if SPECULAR
+    light += uFPSpecular.rgb * pow(max(dot(normal, halfVector), 0.0), uFPSpecular.w);
+#endif
+    return light;
+}
+#endif
+#if DIR_LIGHTS > 0
+uniform vec4 uFPLight0Dir;
+uniform vec4 uFPLight0Half;
+uniform vec4 uFPLight0Color;
+#endif
+#if DIR_LIGHTS > 1
+uniform vec4 uFPLight1Dir;
+uniform vec4 uFPLight1Half;
+uniform vec4 uFPLight1Color;
+#endif
+#if DIR_LIGHTS > 2
+uniform vec4 uFPLight2Dir;
+uniform vec4 uFPLight2Half;
+uniform vec4 uFPLight2Color;
+#endif
+#if POINT_LIGHTS > 0
+uniform lowp sampler2D NEXT_MAP;
+uniform vec4 uFPLight0Pos;
+uniform vec4 uFPLight0Color;
+#endif
+
+void main()
+{
+#if EFFECT == 0
+    mediump vec4 color = vec4(1.0);
+#elif EFFECT == 10
+    vec3 n = normalize(vNormal.xyz);
+    vec3 t = normalize(vTangent.xyz);
+    vec3 view = normalize(vec3(dot(t, -vEyePos.xyz), dot(cross(t, n), vEyePos.xyz), dot(n, vEyePos.xyz)));
+    float height = texture2D(NEXT_MAP, NEXT_UV.xy).r * uFPEffectParams.x + uFPEffectParams.y * 0.5;
+    mediump vec4 color = texture2D(BASE_MAP, BASE_UV.xy + view.xy * height);
+#else
+    mediump vec4 color = texture2D(BASE_MAP, BASE_UV.xy);
+#endif
+#if EFFECT == 2
+    color.rgb *= texture2D(NEXT_MAP, NEXT_UV.xy).rgb;
+#elif EFFECT == 6
+    color.rgb += texture2D(NEXT_MAP, NEXT_UV.xy).rgb;
+#endif
+
+    mediump vec3 light = vColor.rgb;
+#if DIR_LIGHTS > 0
+    vec3 normal = normalize(vNormal.xyz);
+    light += GetLight(normal, uFPLight0Dir.xyz, uFPLight0Half.xyz, uFPLight0Color.rgb);
+#endif
+#if DIR_LIGHTS > 1
+    light += GetLight(normal, uFPLight1Dir.xyz, uFPLight1Half.xyz, uFPLight1Color.rgb);
+#endif
+#if DIR_LIGHTS > 2
+    light += GetLight(normal, uFPLight2Dir.xyz, uFPLight2Half.xyz, uFPLight2Color.rgb);
+#endif
+#if POINT_LIGHTS > 0
+    vec3 n = normalize(vNormal.xyz);
+    vec3 t = normalize(vTangent.xyz);
+    vec3 bump = texture2D(NEXT_MAP, BASE_UV.xy).xyz * 2.0 - 1.0;
+    vec3 normal = normalize(t * bump.x + cross(t, n) * bump.y + n * bump.z);
+    vec3 way = uFPLight0Pos.xyz - vEyePos.xyz;
+    vec3 reach = way * uFPLight0Pos.w;
+    vec3 direction = normalize(way);
+    light += GetLight(normal, direction, normalize(direction - normalize(vEyePos.xyz)), uFPLight0Color.rgb) *
+             clamp(1.0 - dot(reach, reach), 0.0, 1.0);
+#endif
+#if LIGHT_MAP
+    light += texture2D(uFPTexture0, vTexCoord0.xy).rgb;
+#endif
+#if DIR_LIGHTS + POINT_LIGHTS + LIGHT_MAP > 0
+    light = min(light, 1.0);
+#endif
+    color.rgb *= light * 2.0;
+    color.a *= uFPAlphaParams.w;
+#if ALPHA_TEST
+    if (color.a <= uFPAlphaParams.x) discard;
+#endif
+#if FOG
+    color.rgb = mix(uFPFogParams.rgb, min(color.rgb, 1.0), exp2(-vEyePos.w * uFPFogParams.w));
+#endif
+    gl_FragColor = color;
+}
+)";
+
+}  // namespace
+
+String GFXDevice::GenSpecialFragmentProgramString_GLSL(uint32_t id) {
+    for (const SpecialProgram& program : kSpecialPrograms) {
+        if (program.id == id) {
+            return String(ProgramTranslator::kFragmentPrecision) + program.definitions + program.text;
+        }
+    }
+    return String();
+}
+
+String GFXDevice::GenGenericFragmentProgramString_GLSL(uint32_t id) {
+    if (std::find(std::begin(kFastPrograms), std::end(kFastPrograms), id) == std::end(kFastPrograms)) {
+        return String();
+    }
+    const FPUConfig config = FPUConfig::Unpack(id);
+    const uint32_t baseUnit = config.bLightMap + (config.nEffectType == FPUConfig::kParallax);
+    const uint32_t nextUnit = config.nEffectType == FPUConfig::kParallax ? baseUnit - 1 : baseUnit + 1;
+    String text;
+    text.Format(
+        "%s#define EFFECT %u\n#define LIGHT_MAP %u\n#define DIR_LIGHTS %u\n#define POINT_LIGHTS %u\n"
+        "#define SPECULAR %u\n#define FOG %u\n#define ALPHA_TEST %u\n"
+        "#define BASE_MAP uFPTexture%u\n#define BASE_UV vTexCoord%u\n"
+        "#define NEXT_MAP uFPTexture%u\n#define NEXT_UV vTexCoord%u\n%s",
+        ProgramTranslator::kFragmentPrecision, config.nEffectType, config.bLightMap, config.nDirLights,
+        config.nPointLights, config.bSpecular, config.bFog, config.bAlphaTest, baseUnit, baseUnit, nextUnit,
+        nextUnit, kFastProgram);
+    return text;
+}
+
+String GFXDevice::GenGenericFragmentProgramString_ARBFP(uint32_t id) {
+    return GenericFragmentProgram(FPUConfig::Unpack(id)).GetText();
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,80 @@
+#include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
+
+#include <GLES2/gl2.h>
+
+#include <algorithm>
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+/// Makes a target the current one for as long as it lives.
+class CurrentTarget {
+public:
+    CurrentTarget(GFXDevice& device, GFXRenderTarget* target)
+        : m_device(device), m_previous(device.GetRenderTarget()) {
+        m_device.SetRenderTarget(target);
+    }
+    CurrentTarget(const CurrentTarget&) = delete;
+    ~CurrentTarget() { m_device.SetRenderTarget(m_previous); }
+
+private:
+    GFXDevice& m_device;
+    const Ref<GFXRenderTarget> m_previous;
+};
+
+}  // namespace
+
+void GFXRenderTarget::Reposition(uint16_t x, uint16_t y) {
+    m_x = x;
+    m_y = y;
+}
+
+bool GFXRenderTarget::Resize(uint16_t width, uint16_t height) {
+    if (width == GetWidth() && height == GetHeight()) return false;
+    m_context.width = width;
+    m_context.height = height;
+    return true;
+}
+
+bool GFXRenderTarget::CopyToTexture(GFXTexture* texture) {
+    if (!texture || !texture->GetDeviceTexture()) return false;
+    const uint16_t width = texture->GetWidth(), height = texture->GetHeight();
+    // Surfaces have no alpha, or one that is never drawn, and the GL refuses to copy what is not there.
+    const bool isReady = texture->GetFormat() == ImageUtils::kRGB ||
+                         (texture->GetFormat() == ImageUtils::kRGBA &&
+                          texture->CreateColor24(width, height, texture->GetUsage()));
+    if (!isReady) return false;
+    const CurrentTarget current(m_device, this);
+    m_device.BindTexture2D(texture->GetDeviceTexture());
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, std::min(width, GetWidth()),
+                        std::min(height, GetHeight()));
+    return true;
+}
+
+bool GFXRenderTarget::CopyToPixelBuffer(GFXPixelBuffer* buffer, uint16_t x, uint16_t y, uint16_t width,
+                                        uint16_t height) {
+    if (!buffer || x >= GetWidth() || y >= GetHeight()) return false;
+    const uint32_t columns = std::min<uint32_t>(width, GetWidth() - x);
+    const uint32_t rows = std::min<uint32_t>(height, GetHeight() - y);
+    if (columns == 0 || rows == 0 || !buffer->Lock(GFXBuffer::kWrite, 0, columns * rows)) return false;
+
+    const CurrentTarget current(m_device, this);
+    // RGBA is the one format that every driver reads.
+    Buffer pixels;
+    const bool isRGBA = buffer->GetFormat() == GFXPixelBuffer::kRGBA;
+    const bool hasRoom = isRGBA || pixels.SetDataSize(columns * rows * 4);
+    if (hasRoom) {
+        glPixelStorei(GL_PACK_ALIGNMENT, 1);
+        glReadPixels(x, y, GLsizei(columns), GLsizei(rows), GL_RGBA, GL_UNSIGNED_BYTE,
+                     isRGBA ? buffer->GetLocked() : pixels.GetData());
+    }
+    if (hasRoom && !isRGBA) {
+        ImageUtils::Convert(columns, rows, pixels.GetData(), ImageUtils::kRGBA, buffer->GetLocked(),
+                            ImageUtils::kRGB);
+    }
+    buffer->Unlock();
+    return hasRoom;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/Vector2.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXPixelBuffer.h"
+#include "EngineCore/LowLevel/Graphics/GFXTexture.h"
+
+namespace Corvane::EngineCore {
+
+/// A surface that the device draws into. Only the device makes one, over the host's window.
+class GFXRenderTarget final : public Allocated<Memory::kGeneral>, public RefCounter {
+public:
+    GFXRenderTarget(GFXDevice& device, const GFXDevice::Window& window)
+        : m_context(device, window.width, window.height),
+          m_device(device),
+          m_x(window.x),
+          m_y(window.y),
+          m_fullScreen(window.fullScreen) {}
+
+    GFXDeviceContext& GetContext() { return m_context; }
+    uint16_t GetX() const { return m_x; }
+    uint16_t GetY() const { return m_y; }
+    uint16_t GetWidth() const { return m_context.width; }
+    uint16_t GetHeight() const { return m_context.height; }
+    bool IsFullScreen() const { return m_fullScreen; }
+
+    // To be told when the host has changed its window.
+
+    void Reposition(uint16_t x, uint16_t y);
+    /// False when the size is the same.
+    bool Resize(uint16_t width, uint16_t height);
+
+    /// Copies as much as both have, from the lower left corner on. An RGBA texture is made again as an RGB
+    /// one for that, so no frame buffer may hold it. Depth can't be copied.
+    bool CopyToTexture(GFXTexture* texture);
+    /// Copies the part of a rectangle that lies on the surface: rows without gaps, the bottom one first.
+    bool CopyToPixelBuffer(GFXPixelBuffer* buffer, uint16_t x, uint16_t y, uint16_t width, uint16_t height);
+
+    /// The part of the surface that drawing covers, in units of its size.
+    Vector2 viewportOffset = {0, 0};
+    Vector2 viewportScale = {1, 1};
+
+private:
+    GFXDeviceContext m_context;
+    GFXDevice& m_device;
+    uint16_t m_x;
+    uint16_t m_y;
+    bool m_fullScreen;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,205 @@
+#include "EngineCore/LowLevel/Graphics/GFXTexture.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+using Format = ImageUtils::Format;
+
+/// The format of texels once they are unpacked.
+Format GetPlainFormat(Format format) {
+    switch (format) {
+        case ImageUtils::kRGB:
+        case ImageUtils::kBGR:
+        case ImageUtils::kDXT1:
+        case ImageUtils::kPVRTC2:
+        case ImageUtils::kPVRTC4:
+        case ImageUtils::kETC1:
+            return ImageUtils::kRGB;
+        default:
+            return ImageUtils::kRGBA;
+    }
+}
+
+/// Makes the next mip level: each of its texels is the average of four.
+template <uint32_t kBytesPerTexel>
+void HalveLevel(uint32_t width, uint32_t height, const uint8_t* texels, uint8_t* next) {
+    const uint32_t pitch = width * kBytesPerTexel;
+    // A side of one texel stays.
+    const uint32_t right = width > 1 ? kBytesPerTexel : 0, up = height > 1 ? pitch : 0;
+    for (uint32_t y = 0; y < height; y += 2, texels += 2 * pitch) {
+        for (uint32_t x = 0; x < pitch; x += 2 * kBytesPerTexel) {
+            const uint8_t* texel = texels + x;
+            for (uint32_t i = 0; i < kBytesPerTexel; ++i, ++texel)
+                *next++ = uint8_t((texel[0] + texel[right] + texel[up] + texel[up + right] + 2) / 4);
+        }
+    }
+}
+
+/// Fills `levels` with the unpacked texels and the smaller levels that follow from them.
+bool MakeLevels(Format format, uint32_t width, uint32_t height, const uint8_t* texels, size_t size,
+                uint32_t levelCount, Buffer& levels) {
+    const Format plainFormat = GetPlainFormat(format);
+    const uint32_t bytesPerTexel = plainFormat == ImageUtils::kRGB ? 3 : 4;
+    uint32_t levelsSize = 0;
+    for (uint32_t level = 0; level < levelCount; ++level)
+        levelsSize += std::max(width >> level, 1u) * std::max(height >> level, 1u) * bytesPerTexel;
+    if (!levels.SetDataSize(levelsSize)) {
+        Log::WarningF(Log::kGeneral, "Could not allocate memory for texture (%dx%d)", int(width),
+                      int(height));
+        return false;
+    }
+
+    uint8_t* texel = levels.GetData();
+    uint32_t levelSize = width * height * bytesPerTexel;
+    const bool isCompressed = format > ImageUtils::kABGR4;
+    const bool isUnpacked =
+        isCompressed
+            ? ImageUtils::DecompressLevel(format, width, height, texels, uint32_t(size), texel)
+            : size >= levelSize && ImageUtils::Convert(width, height, texels, format, texel, plainFormat);
+    if (!isUnpacked) return false;
+
+    const auto halve = bytesPerTexel == 3 ? HalveLevel<3> : HalveLevel<4>;
+    while (--levelCount > 0) {
+        uint8_t* next = texel + levelSize;
+        halve(width, height, texel, next);
+        texel = next;
+        width = std::max(width / 2, 1u);
+        height = std::max(height / 2, 1u);
+        levelSize = width * height * bytesPerTexel;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool GFXTexture::Create(GFXTexture** out) {
+    *out = new GFXTexture;
+    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate texture.");
+    return *out != nullptr;
+}
+
+Ref<GFXTexture> GFXTexture::CreateTemporary() {
+    ResourceFactory* factory = GetFactory();
+    return Ref<GFXTexture>::Adopt(
+        factory ? static_cast<GFXTexture*>(factory->CreateTemporaryResource(kTexture)) : nullptr);
+}
+
+bool GFXTexture::IsDeviceReady() {
+    const GFXDevice* device = GFXDevice::GetInstance();
+    if (device && device->IsInitialized()) return true;
+    Log::Warning(Log::kGeneral, "Graphic device not initialized");
+    return false;
+}
+
+bool GFXTexture::CheckSize(uint32_t width, uint32_t height) {
+    if (width == 0 || height == 0 || !IsDeviceReady()) return false;
+    const GFXCapabilities& can = GFXDevice::GetInstance()->GetCapabilities();
+    const bool isPowerOfTwo = std::has_single_bit(width) && std::has_single_bit(height);
+    if (!isPowerOfTwo && !can.nonPowerOfTwoTextures) {
+        Log::Warning(Log::kGeneral, "Graphic device does not support non power of two textures");
+        return false;
+    }
+    if (std::max(width, height) > can.maxTextureSize) {
+        Log::WarningF(Log::kGeneral, "Graphic device does not support textures of %dx%d", int(width),
+                      int(height));
+        return false;
+    }
+    return true;
+}
+
+bool GFXTexture::CreateFromMemory(Format format, Usage usage, uint16_t width, uint16_t height,
+                                  const uint8_t* texels, size_t size, bool mipmaps) {
+    Destroy();
+    if (!texels || !CheckSize(width, height)) return false;
+    const GFXCapabilities& can = GFXDevice::GetInstance()->GetCapabilities();
+    mipmaps = mipmaps && can.mipmaps && std::has_single_bit(width) && std::has_single_bit(height);
+    const auto levelCount = uint8_t(mipmaps ? std::bit_width(std::max(width, height)) : 1);
+
+    // Compressed texels come with all their levels or, where the chain must be whole, with too few.
+    const bool mayBeComplete = !mipmaps || format > ImageUtils::kABGR4;
+    if (mayBeComplete && CreateDeviceData(format, usage, width, height, levelCount, texels, size))
+        return true;
+
+    Buffer levels;
+    return MakeLevels(format, width, height, texels, size, levelCount, levels) &&
+           CreateDeviceData(GetPlainFormat(format), usage, width, height, levelCount, levels.GetData(),
+                            levels.GetSize());
+}
+
+bool GFXTexture::CreateColor(Format format, uint16_t width, uint16_t height, Usage usage,
+                             const uint8_t* texels) {
+    Destroy();
+    if (usage >= kRenderBuffer) return false;
+    const size_t size = GFXDevice::GetTextureLevelSize(format, width, height);
+    Buffer white;
+    if (!texels) {
+        // Draws never write alpha: what they draw into must be opaque from the start.
+        if (!CheckSize(width, height) || !white.SetDataSize(uint32_t(size))) return false;
+        std::memset(white.GetData(), 255, size);
+        texels = white.GetData();
+    }
+    return CreateFromMemory(format, usage, width, height, texels, size, false);
+}
+
+bool GFXTexture::CreateDepth(Format format, uint16_t width, uint16_t height, Usage usage) {
+    Destroy();
+    return CheckSize(width, height) && CreateDeviceData(format, usage, width, height, 1, nullptr, 0);
+}
+
+void GFXTexture::Destroy() {
+    // Waits for a thread that is still decoding.
+    m_decoder.reset();
+    DestroyDeviceData();
+}
+
+bool GFXTexture::UpdateData(const uint8_t* texels, uint16_t x, uint16_t y, uint16_t width, uint16_t height) {
+    if (width == 0) width = GetWidth();
+    if (height == 0) height = GetHeight();
+    if (!GetDeviceTexture() || x + width > GetWidth() || y + height > GetHeight()) return false;
+    return GFXDevice::GetInstance()->UpdateHardwareTexture2D(GetDeviceTexture(), 0, x, y, width, height,
+                                                             texels, GetFormat());
+}
+
+bool GFXTexture::FinishLoading() {
+    if (!m_decoder) return true;
+    if (m_decoder->IsRunning()) return false;
+    const std::unique_ptr<ImageUtils::JPGDecompressor> decoder = std::move(m_decoder);
+    const uint32_t width = decoder->GetWidth(), height = decoder->GetHeight();
+    if (!decoder->GetPixels() ||
+        !CreateFromMemory(ImageUtils::kRGB, kStatic, uint16_t(width), uint16_t(height), decoder->GetPixels(),
+                          size_t(width) * height * 3, true)) {
+        Log::WarningF(Log::kLoadSave, "Could not load texture '%s'", GetName().GetText());
+    }
+    return true;
+}
+
+uint32_t GFXTexture::ComputeDeviceMemoryUsed() const {
+    // The device gives render buffers 16 bits of depth, whatever was asked for.
+    const Format format = GetUsage() == kRenderBuffer ? ImageUtils::kDepth16 : GetFormat();
+    size_t size = 0;
+    for (uint32_t level = 0; level < GetMipCount(); ++level) {
+        size += GFXDevice::GetTextureLevelSize(format, std::max(GetWidth() >> level, 1),
+                                               std::max(GetHeight() >> level, 1));
+    }
+    return uint32_t(size);
+}
+
+bool GFXTexture::AllocDeviceData(bool upload) {
+    // One that is still being decoded comes to the device later.
+    if (m_decoder) return true;
+    if (HasFlag(kPersistent)) return Reload();
+    const bool isColor = GetFormat() == ImageUtils::kRGB || GetFormat() == ImageUtils::kRGBA;
+    return isColor ? CreateColor(GetFormat(), GetWidth(), GetHeight(), GetUsage(), nullptr)
+                   : GFXSurface::AllocDeviceData(upload);
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,34 @@
+#include "EngineCore/LowLevel/Graphics/GFXTextureCube.h"
+
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+constexpr uint8_t kVersion = 1;
+
+}  // namespace
+
+bool GFXTextureCube::Create(GFXTextureCube** out) {
+    *out = new GFXTextureCube;
+    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate texture cube.");
+    return *out != nullptr;
+}
+
+bool GFXTextureCube::Load() {
+    File file;
+    uint8_t version;
+    if (!OpenForLoadAndCheckHeader(file, version, kVersion)) return false;
+    SetFlag(kModified, false);
+    return true;
+}
+
+bool GFXTextureCube::Save() {
+    File file;
+    if (!OpenForSaveAndSaveHeader(file, kVersion) || !file.Close()) return false;
+    SetFlag(kModified, false);
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,220 @@
+#include "EngineCore/LowLevel/Graphics/GFXTexture.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "EngineCore/LowLevel/Core/Compressor.h"
+#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+
+namespace Corvane::EngineCore {
+
+/// Files that hold texels as devices take them.
+struct GFXTexture::Container {
+    const char* extension;
+    const char* tag;
+    uint32_t tagOffset;
+    decltype(&ImageUtils::ReadHeaderInfosDDS) readHeader;
+    Format firstFormat;
+    Format lastFormat;
+    const char* formats;
+};
+
+namespace {
+
+/// Unpacks the levels of a DDZ file.
+bool Inflate(File& file, const ImageUtils::Header& header, Buffer& levels) {
+    const uint32_t mipCount = header.format < ImageUtils::kDXT1 ? 1 : header.mipCount;
+    uint32_t needed = 0;
+    for (uint32_t level = 0; level < mipCount; ++level) {
+        const uint32_t width = std::max(header.width >> level, 1u);
+        const uint32_t height = std::max(header.height >> level, 1u);
+        const uint32_t compressed = ImageUtils::GetCompressedSize(header.format, width, height);
+        needed += compressed ? compressed : width * height * header.bytesPerPixel;
+    }
+    if (!levels.SetDataSize(needed)) return false;
+    uint32_t size = needed;
+    const bool isWhole =
+        Compressor::DecompressZLIB(file.GetStream().GetData() + header.dataOffset,
+                                   file.GetSize() - header.dataOffset, levels.GetData(), size);
+    // More may follow what is needed.
+    return (isWhole || size == needed) && levels.SetDataSize(size);
+}
+
+}  // namespace
+
+bool GFXTexture::Load() {
+    if (!IsDeviceReady()) return false;
+    const bool isRuntime = EngineEnvironment::Get().mode == EngineEnvironment::Mode::kRuntime;
+    if (!(isRuntime ? LoadRuntimeFile() : LoadEditedFile())) {
+        Log::WarningF(Log::kLoadSave, "Could not load texture '%s'", GetName().GetText());
+        return false;
+    }
+    LoadEditionData();
+    return true;
+}
+
+bool GFXTexture::LoadRuntimeFile() {
+    const GFXCapabilities& can = GFXDevice::GetInstance()->GetCapabilities();
+    const auto load = [this](const char* extension) { return LoadFileOf(extension); };
+    // What the device takes as it is comes first. What it must have unpacked is better than no texture.
+    return (can.pvrtcTextures && load("pvr")) || (can.etc1Textures && load("etc")) || load("ddz") ||
+           load("dds") || load("jpg") || load("tga") || (!can.pvrtcTextures && load("pvr")) ||
+           (!can.etc1Textures && load("etc"));
+}
+
+bool GFXTexture::LoadEditedFile() {
+    const EngineEnvironment& environment = EngineEnvironment::Get();
+    const auto getPath = [this](const String& base, const char* extension) {
+        return base + ResourceFactory::GetFilePath(kTexture, GetName(), extension);
+    };
+    const String& exportPath =
+        environment.overridePath.IsEmpty() ? environment.workPath : environment.overridePath;
+    const String exported = getPath(exportPath, "dds");
+    FileUtils::FileTime sourceTime, exportTime;
+    const bool isExportNewer =
+        FileUtils::GetFileLastWriteTime(getPath(environment.workPath, "tga"), sourceTime) &&
+        FileUtils::GetFileLastWriteTime(exported, exportTime) &&
+        FileUtils::CompareFileTime(sourceTime, exportTime) < 0;
+    if (isExportNewer && CreateFromFile(exported)) return true;
+
+    constexpr const char* kExtensions[] = {"tga", "jpg", "dds", "ddz"};
+    return std::any_of(std::begin(kExtensions), std::end(kExtensions),
+                       [this](const char* extension) { return LoadFileOf(extension); });
+}
+
+bool GFXTexture::LoadFileOf(const char* extension) {
+    const EngineEnvironment& environment = EngineEnvironment::Get();
+    const String path = ResourceFactory::GetFilePath(kTexture, GetName(), extension);
+    return (!environment.overridePath.IsEmpty() && CreateFromFile(environment.overridePath + path)) ||
+           CreateFromFile(environment.workPath + path);
+}
+
+bool GFXTexture::CreateFromFile(const String& path) {
+    static constexpr char kDDSFormats[] = "R8G8B8, A8R8G8B8, DXT1, DXT3, or DXT5";
+    static constexpr Container kContainers[] = {
+        {"dds", "DDS ", 0, ImageUtils::ReadHeaderInfosDDS, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats},
+        {"ddz", "DDZ ", 0, ImageUtils::ReadHeaderInfosDDS, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats},
+        {"pvr", "PVR!", 44, ImageUtils::ReadHeaderInfosPVR, ImageUtils::kPVRTC2, ImageUtils::kPVRTCA4,
+         "compressed using PVRTC2 or PVRTC4"},
+        {"etc", "PVR!", 44, ImageUtils::ReadHeaderInfosPVR, ImageUtils::kETC1, ImageUtils::kETC1,
+         "compressed using ETC1"},
+    };
+    Destroy();
+    const String extension = path.Mid(std::max(path.GetLength(), 3u) - 3).ToLower();
+    File file;
+    if (extension == "tga") return file.OpenForLoad(path) && CreateFromTGA(file);
+    if (extension == "jpg") return file.OpenForLoad(path) && CreateFromJPG(file);
+    for (const Container& container : kContainers) {
+        if (extension == container.extension)
+            return file.OpenForLoad(path) && CreateFromContainer(file, container);
+    }
+    Log::Warning(Log::kLoadSave, "Unknown texture file format");
+    return false;
+}
+
+bool GFXTexture::CreateFromContainer(File& file, const Container& container) {
+    const char* path = file.GetPath().GetText();
+    const uint8_t* data = file.GetStream().GetData();
+    uint32_t size = file.GetSize();
+    if (size < container.tagOffset + 4) return false;
+    if (std::memcmp(data + container.tagOffset, container.tag, 4) != 0) {
+        Log::WarningF(Log::kLoadSave, "The file \"%s\" doesn't appear to be a valid .%s file !", path,
+                      container.extension);
+        return false;
+    }
+    ImageUtils::Header header;
+    const bool isValid = container.readHeader(data, size, header);
+    if (header.format < container.firstFormat || header.format > container.lastFormat) {
+        Log::WarningF(Log::kLoadSave, "The file \"%s\" doesn't appear to be %s !", path, container.formats);
+        return false;
+    }
+    if (isValid && !CheckSize(header.width, header.height)) return false;
+    Buffer levels;
+    const bool isDeflated = std::strcmp(container.extension, "ddz") == 0;
+    if (!isValid || (isDeflated && !Inflate(file, header, levels))) {
+        Log::WarningF(Log::kLoadSave, "The file \"%s\" is damaged !", path);
+        return false;
+    }
+    if (container.lastFormat == ImageUtils::kDXT5 && std::min(header.width, header.height) < 8) {
+        Log::WarningF(
+            Log::kLoadSave,
+            "The file \"%s\" has a width and/or height smaller than 8, this may crash on some systems", path);
+    }
+    data = isDeflated ? levels.GetData() : data + header.dataOffset;
+    size = isDeflated ? levels.GetSize() : size - header.dataOffset;
+    // These files put blue first.
+    const Format format = header.format == ImageUtils::kRGB    ? ImageUtils::kBGR
+                          : header.format == ImageUtils::kARGB ? ImageUtils::kBGRA
+                                                               : header.format;
+    return CreateFromMemory(format, kStatic, uint16_t(header.width), uint16_t(header.height), data, size,
+                            header.mipCount > 1);
+}
+
+bool GFXTexture::CreateFromTGA(File& file) {
+    const char* path = file.GetPath().GetText();
+    const uint8_t* data = file.GetStream().GetData();
+    const uint32_t size = file.GetSize();
+    const auto warnOfSize = [path] {
+        Log::WarningF(Log::kLoadSave, "Invalid size image file : '%s'", path);
+        return false;
+    };
+    constexpr uint32_t kHeaderSize = 18;
+    if (size < kHeaderSize) return warnOfSize();
+
+    const uint8_t colorMapType = data[1], imageType = data[2], depth = data[16];
+    if (imageType != 2 && imageType != 10) {
+        Log::WarningF(Log::kLoadSave, "Unknown TGA image format (%d) : '%s'", imageType, path);
+        return false;
+    }
+    if (colorMapType != 0 || (depth != 24 && depth != 32)) {
+        Log::WarningF(Log::kLoadSave, "Unknown TGA image format (%d/%d) : '%s'", colorMapType, depth, path);
+        return false;
+    }
+    if (data[8] || data[9] || data[10] || data[11]) {
+        Log::WarningF(Log::kLoadSave, "TGA internal offset not supported, image wil be incorrect : '%s'",
+                      path);
+    }
+    ImageUtils::Header header;
+    if (!ImageUtils::ReadHeaderInfosTGA(data, size, header)) return warnOfSize();
+    const uint32_t width = std::bit_ceil(header.width), height = std::bit_ceil(header.height);
+    if (!CheckSize(width, height)) return false;
+
+    Buffer pixels;
+    if (!pixels.SetDataSize(header.width * header.height * header.bytesPerPixel)) return false;
+    if (!ImageUtils::DecompressTGA(data, size, header, pixels.GetData())) return warnOfSize();
+    if (width != header.width || height != header.height) {
+        Log::WarningF(Log::kLoadSave, "Bad texture size (%dx%d) : '%s'", int(header.width),
+                      int(header.height), path);
+        Buffer resampled;
+        if (!resampled.SetDataSize(width * height * header.bytesPerPixel)) return false;
+        ImageUtils::Resample(header.width, header.height, header.bytesPerPixel, pixels.GetData(), width,
+                             height, resampled.GetData());
+        pixels.Swap(resampled);
+    }
+    return CreateFromMemory(header.format, kStatic, uint16_t(width), uint16_t(height), pixels.GetData(),
+                            pixels.GetSize(), true);
+}
+
+bool GFXTexture::CreateFromJPG(File& file) {
+    Buffer& data = file.GetStream();
+    ImageUtils::Header header;
+    if (!ImageUtils::ReadHeaderInfosJPG(data.GetData(), data.GetSize(), header)) return false;
+    const uint32_t width = std::bit_ceil(header.width), height = std::bit_ceil(header.height);
+    if (!CheckSize(width, height)) return false;
+
+    m_decoder = std::make_unique<ImageUtils::JPGDecompressor>(std::move(data), width, height);
+    if (ResourceFactory* factory = GetFactory(); factory && m_decoder->Start()) {
+        factory->AddPendingResource(this);
+        return true;
+    }
+    m_decoder->Run();
+    FinishLoading();
+    return GetDeviceTexture() != 0;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Graphics/GFXVertexBuffer.h"
+
+namespace Corvane::EngineCore {
+
+/// A dynamic vertex buffer into which draws write their vertices, batch after batch. Only a batch that no
+/// longer fits behind the others starts at the beginning again and discards them.
+class GFXVertexRing {
+public:
+    /// Makes the buffer, or lets it grow, so that it has at least `count` vertices.
+    bool Reserve(GFXVertexBuffer::VertexFormat format, uint32_t count);
+    void Free() { *this = GFXVertexRing(); }
+
+    /// Locks room for a batch and makes it the buffer's draw range; null when it has no such room.
+    uint8_t* BeginBatch(uint32_t count);
+    void EndBatch() { m_buffer->Unlock(); }
+
+    GFXVertexBuffer* GetBuffer() const { return m_buffer; }
+    uint32_t GetVertexCount() const { return m_buffer ? m_buffer->GetCount() : 0; }
+    /// The first vertex of the last batch.
+    uint32_t GetBatchStart() const { return m_buffer ? m_buffer->GetDrawFirst() : 0; }
+
+private:
+    Ref<GFXVertexBuffer> m_buffer;
+    uint32_t m_nextFree = 0;
+};
+
+}  // namespace Corvane::EngineCore

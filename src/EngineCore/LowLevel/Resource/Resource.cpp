@@ -1,0 +1,137 @@
+#include "EngineCore/LowLevel/Resource/Resource.h"
+
+#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Resource/FileTag.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+
+namespace Corvane::EngineCore {
+
+Resource::Resource(Type type) : m_type(type), m_headerKind(EngineEnvironment::Get().resourceHeaderKind) {
+    const bool isEdited = EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor;
+    if (isEdited) m_editionData.reset(new EditionData);
+}
+
+Resource::~Resource() = default;
+
+ResourceFactory* Resource::GetFactory() {
+    return ResourceFactory::GetInstance();
+}
+
+void Resource::Release() {
+    // Nobody may find the resource any more while it is being destroyed.
+    if (GetRefCount() == 1 && GetFactory()) GetFactory()->Forget(this);
+    RefCounter::Release();
+}
+
+String Resource::GetNameForSave() const {
+    const ConstString marker(kImportMarker);
+    return m_name.BeginsBy(marker) ? m_name.Mid(marker.GetLength()) : m_name;
+}
+
+void Resource::SetName(const String& name) {
+    ResourceFactory* factory = HasFlag(kPersistent) ? GetFactory() : nullptr;
+    if (factory) factory->Forget(this);
+    m_name = name;
+    if (factory) factory->Register(this);
+}
+
+bool Resource::SearchReferencedResources(uint32_t, ResourceRefs&, bool) const {
+    return false;
+}
+
+bool Resource::AddReference(uint32_t type, ResourceRefs& refs, bool onlyModified) const {
+    if (type != ResourceRef::kEveryType && type != m_type) return false;
+    return (!onlyModified || HasBeenModified()) && refs.AddIfNotPresent({m_type, m_name});
+}
+
+bool Resource::Duplicate(const String& newName) {
+    const String& workPath = EngineEnvironment::Get().workPath;
+    bool hasCopied = false;
+    for (uint32_t i = 0; i < ResourceFactory::GetExtensionCount(m_type); ++i) {
+        const char* extension = ResourceFactory::GetExtension(m_type, i);
+        const String source = workPath + ResourceFactory::GetFilePath(m_type, m_name, extension);
+        const String copy = workPath + ResourceFactory::GetFilePath(m_type, newName, extension);
+        if (!FileUtils::FileExists(source)) continue;
+        if (!FileUtils::CopyFile(source, copy)) return false;
+        hasCopied = true;
+    }
+    return hasCopied;
+}
+
+bool Resource::OpenForLoad(File& file, bool binary, const char* extension) const {
+    if (m_name.IsEmpty()) {
+        Log::Warning(Log::kLoadSave, "Trying to load a resource file with an empty name");
+        return false;
+    }
+    const EngineEnvironment& environment = EngineEnvironment::Get();
+    const String path = ResourceFactory::GetFilePath(m_type, m_name, extension);
+    const auto open = [&](const String& basePath) {
+        return file.OpenForLoad(basePath + path, binary, "") && file.GetSize() > 0;
+    };
+    if (!environment.overridePath.IsEmpty() && open(environment.overridePath)) return true;
+    if (open(environment.workPath)) return true;
+    file.Close();
+    Log::WarningF(Log::kLoadSave, "Cannot open resource file '%s' for load",
+                  (environment.workPath + path).GetText());
+    return false;
+}
+
+bool Resource::OpenForSave(File& file, bool binary) const {
+    if (m_name.IsEmpty()) {
+        Log::Warning(Log::kLoadSave, "Trying to save a resource with no file name");
+        return false;
+    }
+    if (!HasFlag(kCanBeSaved)) {
+        Log::Warning(Log::kLoadSave, "Trying to save a resource that cannot be saved");
+        return false;
+    }
+    const String path = ResourceFactory::GetFilePath(m_type, GetNameForSave());
+    return file.OpenForSave(EngineEnvironment::Get().workPath + path, binary);
+}
+
+bool Resource::OpenForLoadAndCheckHeader(File& file, uint8_t& version, uint8_t newestVersion) {
+    if (!OpenForLoad(file, true)) return false;
+    const bool hasTag = FileTag::Read(file, m_headerKind);
+    file >> version;
+    if (!hasTag || file.HasOverrun()) {
+        Log::WarningF(Log::kLoadSave, "Trying to load corrupted resource file '%s'",
+                      file.GetPath().GetText());
+        file.Close();
+        return false;
+    }
+    if (version > newestVersion) {
+        Log::WarningF(Log::kLoadSave,
+                      "Trying to load resource file '%s' which has been saved in a more recent format",
+                      file.GetPath().GetText());
+    }
+    return true;
+}
+
+bool Resource::OpenForSaveAndSaveHeader(File& file, uint8_t version) const {
+    if (!OpenForSave(file, true)) return false;
+    FileTag::Write(file, m_headerKind);
+    file << version;
+    return true;
+}
+
+void Resource::LoadEditionData() {
+    if (m_editionData) m_editionData->Load(GetEditionPath(m_name));
+}
+
+bool Resource::SaveEditionData() {
+    if (!m_editionData) return false;
+    const String path = GetEditionPath(GetNameForSave());
+    if (m_editionData->GetEntries().IsEmpty())
+        return !FileUtils::FileExists(path) || FileUtils::DeleteFile(path);
+    // The folders in the name stand behind the kind's own here, where nothing else makes them.
+    return FileUtils::CreateDirectory(path.TrimAfterLastSlash()) && m_editionData->Save(path);
+}
+
+String Resource::GetEditionPath(const String& name) const {
+    const char* folder = ResourceFactory::GetFolder(m_type);
+    return EngineEnvironment::Get().workPath + ResourceFactory::GetRootFolder() + folder + name + ".edf";
+}
+
+}  // namespace Corvane::EngineCore

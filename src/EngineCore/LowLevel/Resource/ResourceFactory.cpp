@@ -1,0 +1,187 @@
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+ResourceFactory* s_instance = nullptr;
+
+struct Kind {
+    const char* folder = nullptr;
+    /// The first one is that of new files.
+    const char* extensions[6] = {};
+};
+
+constexpr Kind kKinds[Resource::kTypeCount] = {
+    {},
+    {"Textures/", {"tga", "jpg", "dds", "ddz", "pvr", "etc"}},
+    {"Meshes/", {"msh"}},
+    {"Materials/", {"mat"}},
+    {"Fonts/", {"fnt"}},
+    {"Scripts/", {"lua", "lub"}},
+    {},
+    {},
+    {"AIModels/", {"aim"}},
+    {"AnimClips/", {"ani"}},
+    {"AnimBanks/", {"anb"}},
+    {"Skeletons/", {"ske"}},
+    {"Sounds/", {"snd"}},
+    {"Musics/", {"mus"}},
+    {"Particles/", {"par"}},
+    {"Cursors/", {"cur"}},
+    {"Movies/", {"ogg"}},
+    {"TextureClips/", {"txc"}},
+    {"SoundBanks/", {"snb"}},
+    {"HUD/", {"hud"}},
+    {"Trails/", {"tra"}},
+    {"TextureCubes/", {"tcm"}},
+    {"RenderMaps/", {"rmp"}},
+    {"HeightMaps/", {"hmp"}},
+    {"PixelMaps/", {"pmp"}},
+};
+
+const Kind& GetKind(Resource::Type type) {
+    if (type < Resource::kTypeCount && kKinds[type].folder) return kKinds[type];
+    Log::Warning(Log::kGeneral, "Unknown resource type");
+    return kKinds[Resource::kNoType];
+}
+
+}  // namespace
+
+ResourceFactory::ResourceFactory() {
+    s_instance = this;
+}
+
+ResourceFactory::~ResourceFactory() {
+    m_pending.RemoveAll(true);
+    s_instance = nullptr;
+}
+
+ResourceFactory* ResourceFactory::GetInstance() {
+    return s_instance;
+}
+
+void ResourceFactory::SetCreator(Resource::Type type, Creator creator) {
+    m_creators[type] = creator;
+}
+
+const char* ResourceFactory::GetFolder(Resource::Type type) {
+    const char* folder = GetKind(type).folder;
+    return folder ? folder : "";
+}
+
+uint32_t ResourceFactory::GetExtensionCount(Resource::Type type) {
+    uint32_t count = 0;
+    for (const char* extension : GetKind(type).extensions) count += extension != nullptr;
+    return count;
+}
+
+const char* ResourceFactory::GetExtension(Resource::Type type, uint32_t index) {
+    const Kind& kind = GetKind(type);
+    const char* extension = index < std::size(kind.extensions) ? kind.extensions[index] : nullptr;
+    return extension ? extension : "";
+}
+
+Resource::Type ResourceFactory::GetTypeByExtension(const String& extension) {
+    for (const Kind& kind : kKinds) {
+        for (const char* known : kind.extensions) {
+            if (known && extension.Compare(ConstString(known), false) == 0)
+                return Resource::Type(&kind - kKinds);
+        }
+    }
+    return Resource::kNoType;
+}
+
+String ResourceFactory::GetFilePath(Resource::Type type, const String& name, const char* extension) {
+    String folder, file;
+    if (!name.SplitAfterLastSlash(folder, file) || file.IsEmpty()) {
+        folder.Empty();
+        file = name;
+    }
+    return folder + GetRootFolder() + GetFolder(type) + file + "." +
+           (extension ? extension : GetExtension(type));
+}
+
+Resource* ResourceFactory::GetResource(Resource::Type type, const String& name) {
+    if (Resource* resource = SearchResource(type, name)) {
+        resource->AddRef();
+        return resource;
+    }
+    // It is known before it has loaded, so that one that refers to itself is not loaded twice.
+    Resource* resource = CreatePersistantResource(type, name);
+    if (resource && resource->Load()) return resource;
+    if (!name.IsEmpty()) Log::WarningF(Log::kLoadSave, "Cannot load Resource '%s'", name.GetText());
+    if (resource) {
+        Forget(resource);
+        resource->Release();
+    }
+    return nullptr;
+}
+
+Resource* ResourceFactory::SearchResource(Resource::Type type, const String& name) const {
+    Resource* const* resource = type < Resource::kTypeCount ? m_persistent[type].Get(name) : nullptr;
+    return resource ? *resource : nullptr;
+}
+
+Resource* ResourceFactory::CreateTemporaryResource(Resource::Type type) {
+    Resource* resource = Create(type);
+    if (!resource) return nullptr;
+    resource->SetName("Temporary resource");
+    m_temporary[type].Add(resource);
+    return resource;
+}
+
+Resource* ResourceFactory::CreatePersistantResource(Resource::Type type, const String& name) {
+    if (name.IsEmpty()) {
+        Log::Warning(Log::kLoadSave, "Bad resource file name");
+        return nullptr;
+    }
+    Resource* resource = SearchResource(type, name) ? nullptr : Create(type);
+    if (!resource) return nullptr;
+    resource->SetFlag(Resource::kPersistent, true);
+    resource->SetName(name);
+    return resource;
+}
+
+Resource* ResourceFactory::DuplicatePersistantResource(Resource::Type type, const String& oldName,
+                                                       const String& newName) {
+    if (SearchResource(type, newName)) return nullptr;
+    const auto original = Ref<Resource>::Adopt(GetResource(type, oldName));
+    return original && original->Duplicate(newName) ? GetResource(type, newName) : nullptr;
+}
+
+void ResourceFactory::AddPendingResource(Resource* resource) {
+    m_pending.AddIfNotPresent(resource);
+}
+
+void ResourceFactory::UpdatePendingResources() {
+    for (uint32_t i = 0; i < m_pending.GetCount();) {
+        // The list may grow meanwhile.
+        const Ref<Resource> resource = m_pending[i];
+        if (resource->FinishLoading())
+            m_pending.RemoveAt(i);
+        else
+            ++i;
+    }
+}
+
+void ResourceFactory::Register(Resource* resource) {
+    m_persistent[resource->GetType()].Add(resource->GetName(), resource);
+}
+
+void ResourceFactory::Forget(Resource* resource) {
+    if (!resource->HasFlag(Resource::kPersistent)) {
+        m_temporary[resource->GetType()].Remove(resource);
+    } else if (SearchResource(resource->GetType(), resource->GetName()) == resource) {
+        m_persistent[resource->GetType()].Remove(resource->GetName());
+    }
+}
+
+Resource* ResourceFactory::Create(Resource::Type type) const {
+    const Creator creator = type < Resource::kTypeCount ? m_creators[type] : nullptr;
+    return creator ? creator() : nullptr;
+}
+
+}  // namespace Corvane::EngineCore

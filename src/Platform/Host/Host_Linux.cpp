@@ -1,0 +1,176 @@
+#include "Platform/Host/Host.h"
+
+#include <SDL.h>
+#include <fcntl.h>
+#include <pwd.h>
+#include <strings.h>
+#include <sys/utsname.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+namespace Corvane::Host {
+
+namespace {
+
+std::string GetVariable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+/// The first line of a file, or an empty text. Texts of the device tree end with a zero.
+std::string ReadLine(const char* path) {
+    std::string line;
+    std::ifstream file(path);
+    std::getline(file, line);
+    return line.c_str();
+}
+
+std::string GetHomeFolder() {
+    if (const std::string home = GetVariable("HOME"); !home.empty()) return home;
+    const passwd* user = getpwuid(getuid());
+    return user ? user->pw_dir : "";
+}
+
+std::filesystem::path GetProgramPath() {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error);
+}
+
+utsname GetKernelInformation() {
+    utsname information = {};
+    uname(&information);
+    return information;
+}
+
+/// A value of the distribution's description of itself, such as PRETTY_NAME="Debian GNU/Linux 12 (bookworm)".
+std::string GetReleaseValue(const std::string& key) {
+    std::ifstream file("/etc/os-release");
+    for (std::string line; std::getline(file, line);) {
+        if (!line.starts_with(key + "=")) continue;
+        line.erase(0, key.size() + 1);
+        std::erase_if(line, [](char c) { return c == '"' || c == '\''; });
+        return line;
+    }
+    return "";
+}
+
+}  // namespace
+
+std::string GetDataFolder() {
+    std::string folder = GetVariable("XDG_DATA_HOME");
+    if (!folder.starts_with('/')) folder = GetHomeFolder() + "/.local/share";
+    // Named after the program: games that ship the player under names of their own don't share saved data.
+    folder += "/" + GetProgramPath().filename().string() + "/";
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    return folder;
+}
+
+std::string GetProgramFolder() {
+    return GetProgramPath().parent_path().string() + "/";
+}
+
+std::string GetDeviceName() {
+    return GetKernelInformation().nodename;
+}
+
+std::string GetDeviceModel() {
+    // PCs have the first, ARM handhelds the second.
+    for (const char* path : {"/sys/class/dmi/id/product_name", "/proc/device-tree/model"}) {
+        if (const std::string model = ReadLine(path); !model.empty()) return model;
+    }
+    return GetKernelInformation().machine;
+}
+
+std::string GetSystemName() {
+    const std::string name = GetReleaseValue("PRETTY_NAME");
+    return name.empty() ? "Linux" : name;
+}
+
+std::string GetSystemVersion() {
+    // A distribution without versions is as new as its kernel.
+    const std::string version = GetReleaseValue("VERSION_ID");
+    return version.empty() ? GetKernelInformation().release : version;
+}
+
+std::string GetLanguage() {
+    std::string locale;
+    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+        if (locale.empty()) locale = GetVariable(name);
+    }
+    locale.resize(std::min(locale.find_first_of(".@"), locale.size()));
+    // Programs speak English where no language is set.
+    if (locale.empty() || locale == "C" || locale == "POSIX") return "en";
+    for (char& c : locale) {
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    }
+    return locale;
+}
+
+std::string GetUniqueIdentifier() {
+    return ReadLine("/etc/machine-id");
+}
+
+bool OpenURL(const std::string& url) {
+    // xdg-open also opens files and starts programs by their own schemes, which a game must not do.
+    std::string address = url;
+    if (strncasecmp(url.c_str(), "http://", 7) != 0 && strncasecmp(url.c_str(), "https://", 8) != 0) {
+        const bool hasOtherScheme = url.find("://") < url.find_first_of("/?#");
+        if (url.empty() || hasOtherScheme) return false;
+        address = "http://" + url;
+    }
+
+    // The child leaves at once, so that the system takes the end of xdg-open, which may run as long as the
+    // browser. The pipe closes when xdg-open starts; a byte in it says that it could not.
+    char program[] = "xdg-open";
+    char* arguments[] = {program, address.data(), nullptr};
+    int failure[2];
+    if (pipe2(failure, O_CLOEXEC) != 0) return false;
+    const pid_t child = fork();
+    if (child == 0) {
+        // Stopping the player from its terminal leaves the browser alone.
+        setsid();
+        const pid_t grandchild = fork();
+        if (grandchild == 0) execvp(program, arguments);
+        if (grandchild <= 0 && write(failure[1], "", 1) != 1) _exit(1);
+        _exit(0);
+    }
+    close(failure[1]);
+    if (child > 0) waitpid(child, nullptr, 0);
+    char byte;
+    const bool started = child > 0 && read(failure[0], &byte, 1) == 0;
+    close(failure[0]);
+    return started;
+}
+
+void SetScreenTimeoutEnabled(bool enabled) {
+    if (enabled)
+        SDL_EnableScreenSaver();
+    else
+        SDL_DisableScreenSaver();
+}
+
+// A desktop turns its screen itself, tells no other player of a game's music, gives no location and plays no
+// movie over a game.
+void SetScreenOrientation(uint32_t) {}
+void NotifyMusicPlaying(bool) {}
+bool EnableLocationTracking(bool) {
+    return false;
+}
+bool GetLocation(Location&) {
+    return false;
+}
+bool StartOverlayMovie(const std::string&) {
+    return false;
+}
+void StopOverlayMovie() {}
+bool IsOverlayMoviePlaying() {
+    return false;
+}
+
+}  // namespace Corvane::Host

@@ -1,0 +1,116 @@
+#include "EngineCore/External/LUA/LuaChunk.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+
+#include "EngineCore/External/LUA/LUAMemoryWrapper.h"
+#include "EngineCore/External/LUA/Lua50.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+void* Allocate(void*, void* block, size_t oldSize, size_t newSize) {
+    if (newSize > 0) return LUAMemoryWrapper_realloc(block, oldSize, newSize);
+    LUAMemoryWrapper_free(block, oldSize);
+    return nullptr;
+}
+
+/// Uses what the compiler can write.
+constexpr char kScript[] = R"lua(
+    local up, count = "up", 0
+    function add(a, b) count = count + 1 return a + b, a - b, a * b, a / b, a ^ 2, a % 3, -a end
+    function old(...) return arg.n, arg[1] end
+    function new(...) local a, b = ... return select("#", ...), a or b, ... end
+    function tail(x) if x > 0 then return tail(x - 1) end return "done" .. x .. up end
+    function lists()
+        local t = {1, 2, 3, x = true, ["y z"] = false, add(1, 2)}
+        local long = {1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17,18,19,20,21,22,23,24,25,26,27,28,
+                      29,30,31,32,33,34,35,36,37,38,39,40,41,42,43,44,45,46,47,48,49,50,51,52,new(1, 2)}
+        for i = 1, #t do t[i] = t[i] * 2 end
+        for k, v in pairs(long) do t[k] = v end
+        return t, long
+    end
+    function logic(a, b) return not a, a == b, a ~= b and a or b, (a and b) == nil end
+    function closures()
+        local fs, i = {}, 0
+        while i < 3 do local j = i fs[#fs + 1] = function() j = j + 1 up = up .. j return j end i = i + 1 end
+        for _, f in ipairs(fs) do f() end
+        return fs[1]() + fs[2]()
+    end
+    object = {name = "n"}
+    function object:method(a) self.name = self.name .. a return self end
+    do local hidden = {} setmetatable(object, {__index = hidden, __call = function(o, x) return o.name, x end}) end
+    object:method("m"):method(1)
+    return object(1), add(4, 2), old(nil, 2), new("a", "b"), tail(5), lists(), logic(1, 2), closures()
+)lua";
+
+int Append(lua_State*, const void* data, size_t size, void* result) {
+    static_cast<std::string*>(result)->append(static_cast<const char*>(data), size);
+    return 0;
+}
+
+std::string Compile(const char* text) {
+    lua_State* lua = lua_open(Allocate);
+    std::string code;
+    EXPECT_EQ(luaL_loadbuffer(lua, text, std::strlen(text), "=chunk"), 0) << lua_tostring(lua, -1);
+    lua_dump(lua, Append, &code);
+    lua_close(lua);
+    return code;
+}
+
+void StopLongRun(lua_State* lua, lua_Debug*) { luaL_error(lua, "too long"); }
+
+/// Runs a chunk, and afterwards the functions that it has left in the globals.
+bool Execute(const std::string& code) {
+    lua_State* lua = lua_open(Allocate);
+    lua_cpcall(lua, luaopen_base, nullptr);
+    lua_settop(lua, 0);
+    lua_sethook(lua, StopLongRun, LUA_MASKCOUNT, 2000);
+    const bool loaded = luaL_loadbuffer(lua, code.data(), code.size(), "=chunk") == 0;
+    if (loaded) {
+        lua_pcall(lua, 0, LUA_MULTRET, 0);
+        for (const char* name : {"add", "old", "new", "tail", "lists", "logic", "closures"}) {
+            lua_settop(lua, 0);
+            lua_getglobal(lua, name);
+            lua_pushnumber(lua, 3);
+            lua_pushstring(lua, "x");
+            lua_pcall(lua, 2, 1, 0);
+        }
+    }
+    lua_close(lua);
+    return loaded;
+}
+
+TEST(LuaChunkTest, TakesWhatLuaWritesAndNothingElse) {
+    const std::string code = Compile(kScript);
+    EXPECT_TRUE(IsIntactLuaChunk(code.data(), code.size()));
+    EXPECT_TRUE(Execute(code));
+
+    for (size_t size = 0; size < code.size(); ++size) EXPECT_FALSE(IsIntactLuaChunk(code.data(), size)) << size;
+    EXPECT_FALSE(IsIntactLuaChunk((code + '\0').data(), code.size() + 1));
+    EXPECT_FALSE(IsIntactLuaChunk(kScript, sizeof(kScript)));
+
+    // The fifth byte is Lua's version.
+    std::string foreign = code;
+    foreign[4] = 0x50;
+    EXPECT_FALSE(IsIntactLuaChunk(foreign.data(), foreign.size()));
+}
+
+TEST(LuaChunkTest, DamagedCodeIsRefusedOrHarmless) {
+    const std::string code = Compile(kScript);
+    uint32_t loaded = 0;
+    for (size_t bit = 0; bit < code.size() * 8; bit += 3) {
+        std::string damaged = code;
+        damaged[bit / 8] ^= char(1 << bit % 8);
+        if (IsIntactLuaChunk(damaged.data(), damaged.size())) loaded += Execute(damaged);
+    }
+    // Most of a chunk is names, numbers and lines, which may be anything.
+    EXPECT_GT(loaded, 0);
+}
+
+}  // namespace
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,156 @@
+#include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+#include "tests/Support/SamplePlugin.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+// Objects of the engine, as far as handles go: nothing looks inside.
+GFXMesh* const mesh = reinterpret_cast<GFXMesh*>(0x100);
+XMLObject* const document = reinterpret_cast<XMLObject*>(0x200);
+
+enum class Mode : uint8_t { kFirst, kSecond };
+
+float Add(float a, float b) {
+    return a + b;
+}
+
+constexpr auto Describe = [](const String& name, bool flag, int32_t number) {
+    return String().Format("%s %d %d", name.GetText(), flag, number);
+};
+
+constexpr ScriptFunction kFunctions[] = {
+    {"add", "nSum", "nA, nB", Call<Add>},
+    {"describe", "sText", "sName, bFlag, nNumber", Describe},
+    {"describeOld", "sText", "sName, bFlag, nNumber", Describe, kInternal},
+    {"getText", "sText", "sText", [](const char* text) { return text; }},
+    {"getUnsigned", "n, n, n, k", "n, n, n, k",
+     [](uint32_t a, uint16_t b, uint8_t c, Mode d) { return std::tuple(a, b, c, d); }},
+    {"scale", "x, y, z", "x, y, z, nFactor", [](const Vector3& v, float factor) { return v * factor; }},
+    {"getColors", "r, g, b, r, g, b, a", "r, g, b, r, g, b, a",
+     [](GFXColor a, ByteColor b) { return std::tuple(a, b); }},
+    {"getMesh", "hMesh", "bExists", [](bool exists) { return exists ? mesh : nullptr; }},
+    {"getDocument", "hXML", "", [] { return document; }},
+    {"isMesh", "bYes", "hMesh", [](GFXMesh& argument) { return &argument == mesh; }},
+    {"hasMesh", "bYes", "hMesh", [](const GFXMesh* argument) { return argument != nullptr; }},
+    {"getSize", "x, y, nScale", "hMesh", [](GFXMesh&) { return std::tuple(Vector2(2, 3), 4); },
+     Else<1, 1, -1>},
+    {"findPoint", "x, y, z", "bFound",
+     [](bool found) { return found ? std::optional(Vector3(1, 2, 3)) : std::nullopt; }},
+    {"setMesh", "", "hMesh", [](GFXMesh&) {}},
+    {"reverse", "...", "...",
+     [](ScriptCall& call) {
+         for (uint32_t i = call.GetArgumentCount(); i > 0; --i) call.PushValue(call.GetValue(i));
+     }},
+    {"isPlugin", "bYes", "", [](const ScriptCall& call) { return call.IsNative(); }, NativeIdentifier{77},
+     "Tells who calls"},
+};
+constexpr ScriptConstant kConstants[] = {{"kFirst", 0}, {"kHidden", 5, kInternal}, {"kSecond", 1}};
+constexpr PublicConstants kPublicConstants(kConstants);
+constexpr ScriptFunction kPluginFunctions[] = {{"getSecret", "n", "", [] { return 42; }}};
+
+constinit ScriptPackage testPackage("test", kFunctions, kConstants, kPluginFunctions);
+
+/// Calls the package's functions from scripts, and through a plug-in.
+class ScriptPackageTest : public testing::Test {
+protected:
+    ScriptPackageTest() {
+        stack.LoadScriptAPI(&api);
+        stack.RegisterScriptAPIPackage(&testPackage);
+        stack.RegisterNativePlugin(&plugin);
+        testPackage.RegisterNatives(plugin.GetEngineAPI());
+        stack.RunCommand(
+            "function show(...) shown = '' for i = 1, select('#', ...) do local v = select(i, ...) "
+            "shown = shown .. (type(v) == 'userdata' and 'handle' or tostring(v)) .. ';' end end");
+    }
+
+    /// The results of an expression, each followed by a semicolon.
+    std::string Evaluate(const std::string& expression) {
+        EXPECT_TRUE(stack.RunCommand(("show(" + expression + ")").c_str())) << expression;
+        lua_getglobal(stack.GetLuaState(), "shown");
+        const std::string shown = lua_tostring(stack.GetLuaState(), -1);
+        lua_pop(stack.GetLuaState(), 1);
+        stack.Reset();
+        return shown;
+    }
+
+    AIScriptAPI api;
+    Testing::SamplePlugin plugin;
+    AIStack stack;
+};
+
+TEST_F(ScriptPackageTest, ArgumentsAndResultsFollowTheTypesOfTheBody) {
+    const struct {
+        const char* function;
+        const char* arguments;
+        const char* results;
+    } cases[] = {
+        {"add", "1, '2.5'", "3.5;"},
+        {"add", "", "0;"},
+        {"describe", "'x', 0, -3.7", "x 1 -3;"},
+        {"describe", "7, nil, 1e20", "7 0 2147483647;"},
+        {"describe", "{}, false, 0/0", " 0 0;"},
+        {"getText", "", ";"},
+        {"getUnsigned", "-3.7, 65537, 257, 1", "0;1;1;1;"},
+        {"getUnsigned", "3.9, -1, 256, 300", "3;0;0;255;"},
+        {"scale", "1, 2, 3, 2", "2;4;6;"},
+        {"getColors", "1, 0, 2, 300, -5, 128, 255", "1;0;1;44;0;128;255;"},
+        {"getMesh", "true", "handle;"},
+        {"getMesh", "false", "nil;"},
+        {"isMesh", "test.getMesh(true)", "true;"},
+        {"isMesh", "test.getDocument()", "false;"},
+        {"isMesh", "1", "false;"},
+        {"hasMesh", "test.getMesh(true)", "true;"},
+        {"hasMesh", "'x'", "false;"},
+        {"getSize", "test.getMesh(true)", "2;3;4;"},
+        {"getSize", "nil", "1;1;-1;"},
+        {"findPoint", "true", "1;2;3;"},
+        {"findPoint", "false", "nil;nil;nil;"},
+        {"setMesh", "nil", ""},
+        {"reverse", "1, 'a', true, nil", "nil;true;a;1;"},
+    };
+    for (const auto& c : cases) {
+        const std::string function = c.function, arguments = c.arguments;
+        EXPECT_EQ(Evaluate("test." + function + "(" + arguments + ")"), c.results) << function << arguments;
+        EXPECT_EQ(Evaluate("sample.callEngine('test', '" + function + (*c.arguments ? "', " : "'") +
+                           arguments + ")"),
+                  c.results)
+            << function << arguments;
+    }
+    EXPECT_EQ(Evaluate("test.getMesh(true) == test.getMesh(true)"), "false;");
+}
+
+TEST_F(ScriptPackageTest, TablesSayWhoGetsWhat) {
+    EXPECT_EQ(Evaluate("test.kFirst, test.kHidden, test.kSecond"), "0;5;1;");
+    const VRNX::AIConstants constants = kPublicConstants;
+    ASSERT_EQ(constants.count, 2);
+    EXPECT_EQ(constants[1].GetNumberValue(), 1);
+
+    EXPECT_EQ(Evaluate("test.getSecret"), "nil;");
+    EXPECT_EQ(Evaluate("sample.callEngine('test', 'getSecret')"), "42;");
+
+    EXPECT_EQ(Evaluate("test.describeOld('x')"), "x 0 0;");
+    const VRNX::AIEngineAPI& natives = *plugin.GetEngineAPI();
+    EXPECT_FALSE(natives.GetCallback(VRNX::GetFunctionIdentifier("test", "describeOld")));
+    EXPECT_FALSE(natives.GetCallback(VRNX::GetFunctionIdentifier("test", "isPlugin")));
+    VRNX::AIVariable isPlugin;
+    ASSERT_TRUE(natives.GetCallback(77));
+    EXPECT_EQ(natives.GetCallback(77)(0, nullptr, &isPlugin), 1);
+    EXPECT_TRUE(isPlugin.boolean);
+    EXPECT_EQ(Evaluate("test.isPlugin()"), "false;");
+}
+
+TEST_F(ScriptPackageTest, ScriptsTakeMoreResultsThanLuaExpects) {
+    EXPECT_EQ(Evaluate("select('#', test.reverse(unpack({}, 1, 3000)))"), "3000;");
+}
+
+}  // namespace
+
+}  // namespace Corvane::EngineCore

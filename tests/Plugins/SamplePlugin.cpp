@@ -1,0 +1,6 @@
+#include "tests/Support/SamplePlugin.h"
+
+extern "C" VRNX::Plugin* GetPlugin() {
+    static Corvane::Testing::SamplePlugin plugin;
+    return &plugin;
+}

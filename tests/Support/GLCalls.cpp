@@ -1,0 +1,45 @@
+#include "tests/Support/GLCalls.h"
+
+#include <GLES2/gl2.h>
+#include <dlfcn.h>
+
+namespace Corvane::Testing {
+
+namespace {
+
+int s_count = 0;
+
+}  // namespace
+
+int GetGLCallCount() {
+    return s_count;
+}
+
+}  // namespace Corvane::Testing
+
+// The program's own definition comes before the library's, which is the next one.
+#define COUNT_CALLS(function, parameters, arguments)                                                \
+    extern "C" void function parameters {                                                           \
+        static const auto next = reinterpret_cast<void(*) parameters>(dlsym(RTLD_NEXT, #function)); \
+        ++Corvane::Testing::s_count;                                                                \
+        next arguments;                                                                             \
+    }
+
+COUNT_CALLS(glActiveTexture, (GLenum unit), (unit))
+COUNT_CALLS(glBindBuffer, (GLenum target, GLuint buffer), (target, buffer))
+COUNT_CALLS(glBindTexture, (GLenum target, GLuint texture), (target, texture))
+COUNT_CALLS(glBlendFunc, (GLenum source, GLenum destination), (source, destination))
+COUNT_CALLS(glColorMask, (GLboolean r, GLboolean g, GLboolean b, GLboolean a), (r, g, b, a))
+COUNT_CALLS(glCullFace, (GLenum face), (face))
+COUNT_CALLS(glDepthFunc, (GLenum function), (function))
+COUNT_CALLS(glDepthMask, (GLboolean writes), (writes))
+COUNT_CALLS(glDisable, (GLenum capability), (capability))
+COUNT_CALLS(glEnable, (GLenum capability), (capability))
+COUNT_CALLS(glPolygonOffset, (GLfloat factor, GLfloat units), (factor, units))
+COUNT_CALLS(glStencilFunc, (GLenum function, GLint reference, GLuint mask), (function, reference, mask))
+COUNT_CALLS(glStencilMask, (GLuint mask), (mask))
+COUNT_CALLS(glStencilOp, (GLenum fail, GLenum depthFail, GLenum pass), (fail, depthFail, pass))
+COUNT_CALLS(glTexParameteri, (GLenum target, GLenum name, GLint value), (target, name, value))
+COUNT_CALLS(glUniform1i, (GLint location, GLint value), (location, value))
+COUNT_CALLS(glUseProgram, (GLuint program), (program))
+COUNT_CALLS(glViewport, (GLint x, GLint y, GLsizei width, GLsizei height), (x, y, width, height))
