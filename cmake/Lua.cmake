@@ -64,6 +64,8 @@ function(corvane_prepare_lua)
     corvane_edit("${config}" "strtod((s), (p))" "strtof((s), (p))")
     # Error positions have room for long script names.
     corvane_edit("${config}" "#define LUA_IDSIZE\t60" "#define LUA_IDSIZE\t255")
+    # The length of a table is what its field "n" says, as in Lua 5.0: `unpack(arg)` keeps trailing nils.
+    corvane_edit("${config}" "#undef LUA_COMPAT_GETN" "#define LUA_COMPAT_GETN")
     # Long strings and comments may contain others, as in Lua 5.0.
     corvane_edit("${config}" "#define LUA_COMPAT_LSTR\t\t1" "#define LUA_COMPAT_LSTR\t\t2")
     # The stack must also hold the fixed parameters of a function with variable ones (CVE-2014-5461).

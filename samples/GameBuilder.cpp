@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <string>
 
 #include "EngineCore/External/LUA/Lua50.h"
@@ -43,24 +44,18 @@ void AddVariable(AIModel& model, const std::string& line) {
     const size_t separator = line.find(" = ");
     if (separator == std::string::npos || line.starts_with("--")) return;
     const std::string value = line.substr(separator + 3);
-    AIVariable variable;
-    if (value[0] == '"')
-        variable.SetStringValue(value.substr(1, value.rfind('"') - 1).c_str());
-    else if (value == "true" || value == "false")
-        variable.SetBooleanValue(value == "true");
-    else
-        variable.SetNumberValue(std::strtof(value.c_str(), nullptr));
+    const bool isText = value[0] == '"', isBoolean = value == "true" || value == "false";
+    const auto type = isText ? AIVariable::kString : isBoolean ? AIVariable::kBoolean : AIVariable::kNumber;
 
     const String name = line.substr(0, separator).c_str();
     uint32_t index;
-    model.AddVariable(name, variable.GetType());
-    if (!model.GetVariables().SearchIndex(name, index)) return;
-    if (variable.GetType() == AIVariable::kString)
-        model.SetVariableStringInitValue(index, variable.GetStringValue());
-    else if (variable.GetType() == AIVariable::kBoolean)
-        model.SetVariableBooleanInitValue(index, variable.GetBooleanValue());
+    if (!model.AddVariable(name, type) || !model.GetVariables().SearchIndex(name, index)) return;
+    if (isText)
+        model.SetVariableStringInitValue(index, value.substr(1, value.rfind('"') - 1).c_str());
+    else if (isBoolean)
+        model.SetVariableBooleanInitValue(index, value == "true");
     else
-        model.SetVariableNumberInitValue(index, variable.GetNumberValue());
+        model.SetVariableNumberInitValue(index, std::strtof(value.c_str(), nullptr));
 }
 
 /// The script of a new member, which still has to get its text.
@@ -120,13 +115,15 @@ bool BuildModel(const std::filesystem::path& path, const String& folder) {
 bool BuildGame(const std::filesystem::path& sources, const String& folder) {
     for (const char* name : {"Games", "Resources/AIModels", "Resources/Scripts"})
         FileUtils::CreateDirectory(folder + name);
-    const auto game = Ref<Game>::Adopt(
-        Kernel::GetInstance()->GetGameFactory()->CreateGame(sources.filename().c_str()));
+    const auto game =
+        Ref<Game>::Adopt(Kernel::GetInstance()->GetGameFactory()->CreateGame(sources.filename().c_str()));
     bool succeeded = true;
-    for (const auto& entry : std::filesystem::directory_iterator(sources)) {
-        if (entry.path().extension() != ".lua") continue;
-        succeeded &= BuildModel(entry.path(), folder);
-        game->GetContent().playerMainAIModels.Add(entry.path().stem().c_str());
+    // In the order of their names, so that the game is the same each time.
+    const std::filesystem::directory_iterator files(sources);
+    for (const std::filesystem::path& path : std::set<std::filesystem::path>(begin(files), end(files))) {
+        if (path.extension() != ".lua") continue;
+        succeeded &= BuildModel(path, folder);
+        game->GetContent().playerMainAIModels.Add(path.stem().c_str());
     }
     return succeeded && game->Save();
 }
@@ -134,14 +131,14 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 3) {
+    if (argc != 3 || !std::filesystem::is_directory(argv[1])) {
         std::fprintf(stderr, "usage: corvane-game-builder SOURCES FOLDER\n");
         return 2;
     }
     Kernel* kernel = Kernel::GetInstance();
     kernel->Init(Kernel::Mode::kRuntime);
     kernel->SetWorkPath(argv[2]);
-    const bool succeeded = BuildGame(argv[1], kernel->GetWorkPath());
+    const bool succeeded = BuildGame(std::filesystem::canonical(argv[1]), kernel->GetWorkPath());
     kernel->Shutdown();
     if (!succeeded) std::fprintf(stderr, "corvane-game-builder: '%s' could not be built\n", argv[1]);
     return succeeded ? 0 : 1;

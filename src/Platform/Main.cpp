@@ -1,5 +1,7 @@
 // corvane [PACK]: plays a game. Without a pack it is the one beside the program.
 
+#include <unistd.h>
+
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -41,7 +43,8 @@ int EndWithError() {
 
 int main(int argc, char** argv) {
     if (argc > 2 || (argc == 2 && argv[1][0] == '-')) {
-        std::printf("usage: corvane [PACK]\n\nPlays the game in the pack, or in VRNMain.qmk beside the program.\n");
+        std::printf(
+            "usage: corvane [PACK]\n\nPlays the game in the pack, or in VRNMain.qmk beside the program.\n");
         return argc == 2 && std::string(argv[1]) == "--help" ? 0 : 2;
     }
     const std::string packURI = argc == 2 ? argv[1] : "file://" + Host::GetProgramFolder() + "VRNMain.qmk";
@@ -49,14 +52,15 @@ int main(int argc, char** argv) {
     const std::string dataFolder = Host::GetDataFolder();
     MoveOldFolders(dataFolder);
     VRNClient_Init(dataFolder.c_str());
+    if (access(dataFolder.c_str(), W_OK) != 0)
+        std::fprintf(stderr, "corvane: Nothing can be saved in '%s'.\n", dataFolder.c_str());
     const std::string title = std::filesystem::path(argv[0]).filename();
     if (!VRNClient_OpenWindow(title.c_str(), 1280, 720)) return EndWithError();
     VRNClient_SetFullscreen(false);
     VRNClient_SetClientType(VRNCLIENT_TYPE_STANDALONE);
     VRNClient_SetOpenURLCallback([](const char* url, const char*, void*) { Host::OpenURL(url); }, nullptr);
-    VRNClient_SetOverlayMovieCallbacks(
-        [](const char* path, void*) { return Host::StartOverlayMovie(path); },
-        [](void*) { Host::StopOverlayMovie(); }, nullptr);
+    VRNClient_SetOverlayMovieCallbacks([](const char* path, void*) { return Host::StartOverlayMovie(path); },
+                                       [](void*) { Host::StopOverlayMovie(); }, nullptr);
 
     VRNClient_LoadPack(packURI.c_str(), nullptr, nullptr);
     while (!VRNClient_Stopped()) {

@@ -26,6 +26,11 @@ void PlayerWindow::Update() {
     if (m_isClosed) m_client.Stop();
     if (std::exchange(m_isPaused, m_isMinimized) != m_isMinimized) m_client.Pause(m_isMinimized);
 
+    // A device without keys shows some while text is entered.
+    const bool needsKeyboard = m_client.IsVirtualKeyboardNeeded();
+    if (SDL_HasScreenKeyboardSupport() && needsKeyboard != bool(SDL_IsTextInputActive()))
+        needsKeyboard ? SDL_StartTextInput() : SDL_StopTextInput();
+
     const int width = m_window->GetWidth(), height = m_window->GetHeight();
     if (width == m_width && height == m_height) return;
     m_width = width;

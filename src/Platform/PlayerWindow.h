@@ -12,7 +12,8 @@ namespace ClientCore {
 class ClientEngine;
 }
 
-/// The player's own window. The client plays in it, pauses while it is minimised, and stops when it is closed.
+/// The player's own window. The client plays in it, pauses while it is minimised, and stops when it is
+/// closed.
 class PlayerWindow {
 public:
     PlayerWindow(ClientCore::ClientEngine& client, std::unique_ptr<Host::Window> window);

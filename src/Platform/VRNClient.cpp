@@ -13,8 +13,9 @@ using namespace Corvane::EngineCore;
 
 namespace {
 
-std::unique_ptr<ClientEngine> s_client;
-std::unique_ptr<PlayerWindow> s_window;
+// Not destroyed by themselves: a program may exit in the middle of a frame.
+ClientEngine* s_client = nullptr;
+PlayerWindow* s_window = nullptr;
 
 AIVariable ToVariable(const VRNClient_Value& value) {
     AIVariable variable;
@@ -59,16 +60,15 @@ GFXPixelMap* GetPixelMap(const char* name) {
 bool VRNClient_Init(const char* dataPath) {
     if (s_client) return false;
     auto client = std::make_unique<ClientEngine>();
-    if (!client->Init(dataPath)) return false;
-    s_client = std::move(client);
-    return true;
+    if (client->Init(dataPath)) s_client = client.release();
+    return s_client != nullptr;
 }
 
 void VRNClient_Shutdown() {
     // The window's context must outlive what the engine has made in it.
     if (s_client) s_client->Shutdown();
-    s_window.reset();
-    s_client.reset();
+    delete std::exchange(s_window, nullptr);
+    delete std::exchange(s_client, nullptr);
     Log::SetCallback(nullptr);
 }
 
@@ -79,7 +79,7 @@ bool VRNClient_OpenWindow(const char* title, int width, int height) {
         s_client->Fail(MessageTable::kNoWindow, SDL_GetError());
         return false;
     }
-    s_window = std::make_unique<PlayerWindow>(*s_client, std::move(window));
+    s_window = new PlayerWindow(*s_client, std::move(window));
     return true;
 }
 
@@ -184,8 +184,7 @@ void VRNClient_CallHUDAction(const char* tag, const VRNClient_Value* arguments, 
 }
 
 bool VRNClient_IsVirtualKeyboardNeeded() {
-    const GamePlayer* user = GetCurrentPlayer();
-    return user && user->GetInterface() && user->GetInterface()->IsVirtualKeyboardNeeded();
+    return s_client && s_client->IsVirtualKeyboardNeeded();
 }
 
 unsigned char* VRNClient_LockPixelMap(const char* name, unsigned* width, unsigned* height) {

@@ -34,8 +34,8 @@ VRNCLIENT_API void VRNClient_Shutdown(void);
 
 /* Where the game appears. */
 
-/* Opens a window to play in. The player then follows its size, pauses while it is minimised, and stops when it
- * is closed. False when there is no display, or no OpenGL ES 2.0; VRNClient_GetError tells why. */
+/* Opens a window to play in. The player then follows its size, pauses while it is minimised, and stops when
+ * it is closed. False when there is no display, or no OpenGL ES 2.0; VRNClient_GetError tells why. */
 VRNCLIENT_API bool VRNClient_OpenWindow(const char* title, int width, int height);
 
 /* For a program with a window of its own. The container is an SDL_Window whose OpenGL ES 2.0 context is
@@ -51,12 +51,13 @@ VRNCLIENT_API void VRNClient_SetFullscreen(bool fullscreen);
 #define VRNCLIENT_TYPE_STANDALONE 1 /* the player is the program; the type at the start */
 VRNCLIENT_API void VRNClient_SetClientType(int type);
 
-/* An option of the configuration file, which keeps it. False for a name that is no option. The options:
+/* An option of the configuration file, which keeps it. The first four take effect with the next game, the
+ * others at once. False for a name that is no option.
  *     Fullscreen         0 or 1
  *     ViewportRotation   of the picture on the screen: 0 none, 1 by -90 degrees, 2 by 180, 3 by 90
- *     BackgroundColor    such as 0x203040 for red, green and blue
  *     RenderLevel        2 everything, 1 no shadows, 0 the simplest
  *     ForcedFailsafe     1 begins the next game in a window
+ *     BackgroundColor    such as 0x203040 for red, green and blue
  *     SoundLevel         0 to 100
  *     MusicLevel         0 to 100
  *     DownloadChannels   1 to 8
@@ -88,9 +89,9 @@ VRNCLIENT_API void VRNClient_SetLogCallback(VRNClient_LogCallback callback, void
 
 /* The next frames load the pack and start its game; another game ends first. The address is a path, with or
  * without "file://", or that of a server.
- * A pack may be a loader that installs and launches another one. It finds the address of that pack, and of its
- * configuration, in its user's environment as "VRNStartUpOptions.PackURI" and "VRNStartUpOptions.ConfigURI".
- * Both may be null. */
+ * A pack may be a loader that installs and launches another one. It finds the address of that pack, and of
+ * its configuration, in its user's environment as "VRNStartUpOptions.PackURI" and
+ * "VRNStartUpOptions.ConfigURI". Both may be null. */
 VRNCLIENT_API void VRNClient_LoadPack(const char* packURI, const char* startUpPackURI,
                                       const char* startUpConfigURI);
 /* False when there is nothing to do but wait: the game is paused, a pack is on its way. A program may sleep

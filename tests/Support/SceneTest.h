@@ -17,6 +17,8 @@ namespace Corvane::Testing {
 class SceneTest : public AITest {
 protected:
     SceneTest() {
+        // Scenes are saved in a folder that is there.
+        m_folder.Write("Scenes/x", "");
         m_game->AddReferencedScene("Level", 0);
         m_scene = m_game->GetReferencedScene("Level");
     }

@@ -16,7 +16,10 @@ bool ClientEngine::Init(const String& dataPath) {
     FileUtils::CreateDirectory(workPath);
     RegisterHostServices();
 
-    if (!Log::SetOutputFile((workPath + "VRNClient.log").GetText())) {
+    // To write over a file makes some file systems wait for the disk.
+    const String logPath = workPath + "VRNClient.log";
+    FileUtils::DeleteFile(logPath);
+    if (!Log::SetOutputFile(logPath.GetText())) {
         Log::WarningF(Log::kLoadSave, "Nothing can be saved in '%s'", workPath.GetText());
     }
     m_options.Load(workPath + "VRNClient.cfg");
@@ -24,15 +27,8 @@ bool ClientEngine::Init(const String& dataPath) {
     if (s_networkCreator) m_network.reset(s_networkCreator(&m_gameManager));
     m_gameManager.SetSavesRoot(workPath + "Saves/");
     if (s_cacheCreator) m_cache.reset(s_cacheCreator(m_network.get()));
-    if (m_network) {
-        m_network->SetClientType(m_clientType);
-        m_network->SetMaxDownloadChannels(m_options.Get(OptionsManager::kDownloadChannels));
-    }
-    if (m_cache) {
-        m_cache->SetClearCacheOnQuit(m_options.Get(OptionsManager::kClearCacheOnQuit));
-        m_cache->UseW3CValidation(m_options.Get(OptionsManager::kValidateCache));
-        m_cache->CleanCache(false);
-    }
+    if (m_network) m_network->SetClientType(m_clientType);
+    if (m_cache) m_cache->CleanCache(false);
     return true;
 }
 
@@ -49,6 +45,7 @@ void ClientEngine::RegisterHostServices() {
         m_state = kApplicationPackRequested;
         m_applicationPackURI = packURI;
         m_applicationConfigURI = configURI == "none" ? String() : configURI;
+        RequestPack(packURI);
         return true;
     };
 }
@@ -88,6 +85,11 @@ bool ClientEngine::IsStopped() const {
     if (m_stopRequested || !m_error.IsEmpty()) return true;
     const bool hasStarted = m_state == kLoadingPackRunning || m_state == kRunning;
     return hasStarted && !m_restartRequested && !m_game->IsRunning();
+}
+
+bool ClientEngine::IsVirtualKeyboardNeeded() const {
+    const GamePlayer* user = m_game ? m_game->GetCurrentPlayer() : nullptr;
+    return user && user->GetInterface() && user->GetInterface()->IsVirtualKeyboardNeeded();
 }
 
 void ClientEngine::Fail(MessageTable::Message message, const String& subject) {

@@ -11,8 +11,8 @@
 
 namespace Corvane::ClientCore {
 
-/// The client shell's root. It starts the kernel, brings the game of a pack to run, drives both frame by frame,
-/// and ends them in order.
+/// The client shell's root. It starts the kernel, brings the game of a pack to run, drives both frame by
+/// frame, and ends them in order.
 class ClientEngine {
 public:
     /// The way from a pack's address to its running game. The pack that the player starts with may be a
@@ -51,7 +51,7 @@ public:
     ClientEngine& operator=(const ClientEngine&) = delete;
     ~ClientEngine() { Shutdown(); }
 
-    /// False when the kernel runs already.
+    /// Once. False when the kernel runs already.
     bool Init(const EngineCore::String& dataPath);
     void Shutdown();
 
@@ -59,6 +59,7 @@ public:
     void SetInputContainer(const Container& container);
     void SetFullscreen(bool fullscreen);
     void SetClientType(int type);
+    /// Of the configuration file. False when there is no such option.
     bool SetOption(const EngineCore::String& name, const EngineCore::String& value);
     /// Of the running game and of those to come.
     void SetGameOption(uint32_t option, uint32_t value);
@@ -79,6 +80,9 @@ public:
     /// Tells the user what keeps a game from running.
     void Fail(MessageTable::Message message, const EngineCore::String& subject);
 
+    /// Whether the user is to type into the game's interface.
+    bool IsVirtualKeyboardNeeded() const;
+
     State GetState() const { return m_state; }
     EngineCore::Game* GetGame() const { return m_game; }
     GameManager& GetGameManager() { return m_gameManager; }
@@ -96,6 +100,8 @@ private:
     // The way to a game.
 
     void RestartLoading();
+    /// Begins to download one that is elsewhere.
+    void RequestPack(const EngineCore::String& uri);
     void UpdateLoading();
     void UpdateLoadingPack();
     void UpdateApplicationPack();
@@ -103,7 +109,8 @@ private:
     MessageTable::Message FindPack(const EngineCore::String& uri, Pack& pack) const;
     static MessageTable::Message OpenPack(const EngineCore::String& path, uint32_t offset, Pack& pack);
     bool LoadGame(Pack& pack);
-    void RequestEnvironment(const EngineCore::String& uri);
+    /// Takes the application's configuration, from a server or from a file.
+    void RequestEnvironment(const EngineCore::String& path);
     void StartGame(State state);
     void ReleaseGame();
     /// Where a file lies that the running game names: below its pack's folder or the player's, or nowhere.
@@ -112,6 +119,7 @@ private:
 
     // Options.
 
+    void ApplyOptions();
     void StartDevices();
     void ApplyGameOptions();
     void OnGameOption(uint32_t option, uint32_t value);

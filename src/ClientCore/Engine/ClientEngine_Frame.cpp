@@ -1,4 +1,5 @@
 #include "ClientCore/Engine/ClientEngine.h"
+
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
 namespace Corvane::ClientCore {

@@ -28,7 +28,11 @@ void ClientEngine::RestartLoading() {
     m_kernel->SetEmbedded(m_clientType == kEmbedded);
     m_state = kLoadingPackDownloading;
     if (m_network) m_network->SetHTTPRootURLIfEmpty(m_packURI);
-    if (m_cache && IsRemote(m_packURI)) m_cache->RequestPack(m_packURI);
+    RequestPack(m_packURI);
+}
+
+void ClientEngine::RequestPack(const String& uri) {
+    if (m_cache && IsRemote(uri)) m_cache->RequestPack(uri);
 }
 
 void ClientEngine::UpdateLoadingPack() {
@@ -37,7 +41,6 @@ void ClientEngine::UpdateLoadingPack() {
     if (fault != MessageTable::kNoMessage) return Fail(fault, pack.path);
     if (!pack.file) return;
 
-    StartDevices();
     if (!LoadGame(pack)) return;
     PassStartUpOptions();
     StartGame(kLoadingPackRunning);
@@ -45,21 +48,22 @@ void ClientEngine::UpdateLoadingPack() {
 
 void ClientEngine::UpdateApplicationPack() {
     Pack pack;
-    const String uri = IsRemote(m_applicationPackURI) ? m_applicationPackURI : FindGameFile(m_applicationPackURI);
+    const String uri =
+        IsRemote(m_applicationPackURI) ? m_applicationPackURI : FindGameFile(m_applicationPackURI);
     const MessageTable::Message fault = FindPack(uri, pack);
     if (fault != MessageTable::kNoMessage) {
         // The game that wanted it goes on.
         m_state = m_stateBeforeLaunch;
-        return Log::Warning(Log::kGeneral, MessageTable::Get(fault, m_applicationPackURI.GetText()).GetText());
+        return Log::Warning(Log::kGeneral,
+                            MessageTable::Get(fault, m_applicationPackURI.GetText()).GetText());
     }
     if (!pack.file) return;
 
-    const String configURI =
-        IsRemote(m_applicationConfigURI) ? m_applicationConfigURI : FindGameFile(m_applicationConfigURI);
+    const String configPath = FindGameFile(m_applicationConfigURI);
     ReleaseGame();
     if (!LoadGame(pack)) return;
     m_state = kWaitingForEnvironment;
-    RequestEnvironment(configURI);
+    RequestEnvironment(configPath);
 }
 
 MessageTable::Message ClientEngine::FindPack(const String& uri, Pack& pack) const {
@@ -88,6 +92,7 @@ MessageTable::Message ClientEngine::OpenPack(const String& path, uint32_t offset
 }
 
 bool ClientEngine::LoadGame(Pack& pack) {
+    StartDevices();
     if (m_cache) m_cache->InitGame(m_state == kLoadingPackDownloading ? "" : pack.file->GetName());
     m_kernel->GetFileManager()->AddPakFile(pack.file.release());
     m_game = Ref<Game>::Adopt(m_kernel->GetGameFactory()->GetGame(pack.gameName));
@@ -116,17 +121,12 @@ void ClientEngine::ReleaseGame() {
     m_kernel->GetFileManager()->RemoveAllPakFiles();
 }
 
-void ClientEngine::RequestEnvironment(const String& uri) {
+void ClientEngine::RequestEnvironment(const String& path) {
+    const String& uri = m_applicationConfigURI;
     if (uri.IsEmpty()) return;
-    if (!IsRemote(uri)) {
-        if (!m_gameManager.GetEnvironmentXML().CreateFromFile(uri)) {
-            Log::WarningF(Log::kGeneral, "The configuration '%s' can't be read", uri.GetText());
-        }
-    } else if (m_network) {
-        m_network->RequestEnvironment(uri);
-    } else {
-        Log::WarningF(Log::kGeneral, "The configuration '%s' can't be downloaded", uri.GetText());
-    }
+    if (IsRemote(uri) && m_network) return m_network->RequestEnvironment(uri);
+    if (m_gameManager.GetEnvironmentXML().CreateFromFile(path)) return;
+    Log::WarningF(Log::kGeneral, "The configuration '%s' can't be read", uri.GetText());
 }
 
 void ClientEngine::PassStartUpOptions() {

@@ -59,7 +59,23 @@ void ClientEngine::SetFullscreen(bool fullscreen) {
 }
 
 bool ClientEngine::SetOption(const String& name, const String& value) {
-    return m_options.Set(name, value);
+    if (!m_options.Set(name, value)) return false;
+    ApplyOptions();
+    return true;
+}
+
+void ClientEngine::ApplyOptions() {
+    const uint32_t background = m_options.Get(OptionsManager::kBackgroundColor);
+    m_kernel->GetGFXDevice()->SetClearColor(GFXColor(background << 8 | 0xFF));
+    if (auto* sound = dynamic_cast<KernelSoundDevice*>(m_kernel->GetDevice(Kernel::kSoundDevice))) {
+        const float sounds = float(m_options.Get(OptionsManager::kSoundLevel)) / 100;
+        const float musics = float(m_options.Get(OptionsManager::kMusicLevel)) / 100;
+        sound->SetVolumes(sounds > 0 || musics > 0, sounds, musics);
+    }
+    if (m_network) m_network->SetMaxDownloadChannels(m_options.Get(OptionsManager::kDownloadChannels));
+    if (!m_cache) return;
+    m_cache->SetClearCacheOnQuit(m_options.Get(OptionsManager::kClearCacheOnQuit));
+    m_cache->UseW3CValidation(m_options.Get(OptionsManager::kValidateCache));
 }
 
 void ClientEngine::SetGameOption(uint32_t option, uint32_t value) {
@@ -70,8 +86,6 @@ void ClientEngine::SetGameOption(uint32_t option, uint32_t value) {
 
 void ClientEngine::StartDevices() {
     GFXDevice& device = *m_kernel->GetGFXDevice();
-    const uint32_t background = m_options.Get(OptionsManager::kBackgroundColor);
-    device.SetClearColor(GFXColor(background << 8 | 0xFF));
     if (device.IsInitialized()) {
         device.Reset();
     } else if (m_graphicContainer.window) {
@@ -80,14 +94,11 @@ void ClientEngine::StartDevices() {
                      ToPixels(area.bottom - area.top), m_fullscreen, area.window});
     }
 
-    if (std::exchange(m_haveDevicesStarted, true)) return;
-    m_kernel->ForEachDevice([](KernelDevice& device) { device.Init(); });
-    SetInputContainer(m_inputContainer);
-    if (auto* sound = dynamic_cast<KernelSoundDevice*>(m_kernel->GetDevice(Kernel::kSoundDevice))) {
-        const float sounds = float(m_options.Get(OptionsManager::kSoundLevel)) / 100;
-        const float musics = float(m_options.Get(OptionsManager::kMusicLevel)) / 100;
-        sound->SetVolumes(sounds > 0 || musics > 0, sounds, musics);
+    if (!std::exchange(m_haveDevicesStarted, true)) {
+        m_kernel->ForEachDevice([](KernelDevice& device) { device.Init(); });
+        SetInputContainer(m_inputContainer);
     }
+    ApplyOptions();
 }
 
 void ClientEngine::ApplyGameOptions() {
@@ -95,7 +106,8 @@ void ClientEngine::ApplyGameOptions() {
     callbacks.option = [this](uint32_t option, uint32_t value) { OnGameOption(option, value); };
     callbacks.screenshot = [this](const String& name, const Buffer& image) {
         const String path = m_kernel->GetWorkPath() + "Screenshots/" + name;
-        return FileUtils::CreateDirectory(path.TrimAfterLastSlash()) && FileUtils::SaveFileBuffer(path, image);
+        return FileUtils::CreateDirectory(path.TrimAfterLastSlash()) &&
+               FileUtils::SaveFileBuffer(path, image);
     };
     callbacks.playExternalOverlayMovie = [this](const String& path) {
         return m_hostCallbacks.playOverlayMovie &&
@@ -131,8 +143,8 @@ void ClientEngine::OnGameOption(uint32_t option, uint32_t value) {
         m_options.Set(OptionsManager::kFullscreen, value);
         SetFullscreen(value != 0);
     } else if (option == kOptionNetworkStreams && m_network) {
-        // Scripts may give a negative count.
-        m_network->SetMaxDownloadChannels(std::clamp(std::abs(int(value)), 1, 8));
+        // A negative count means as many.
+        m_network->SetMaxDownloadChannels(std::max(std::abs(std::clamp(int(value), -8, 8)), 1));
     }
 }
 
@@ -145,7 +157,8 @@ void ClientEngine::CheckRendering() {
     m_options.Set(OptionsManager::kForcedFailsafe, 1);
     // At once: a driver in trouble may take the program with it.
     m_options.Save();
-    Log::Warning(Log::kRendering, MessageTable::Get(MessageTable::kSimplerGraphics, "VRNClient.cfg").GetText());
+    Log::Warning(Log::kRendering,
+                 MessageTable::Get(MessageTable::kSimplerGraphics, "VRNClient.cfg").GetText());
 }
 
 }  // namespace Corvane::ClientCore

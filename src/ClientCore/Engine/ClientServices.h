@@ -30,7 +30,8 @@ public:
 
     virtual ~CacheService() = default;
 
-    /// A pack begins to run: the key is its name, and empty for the one that the player starts with.
+    /// A pack begins to run. The key is its name, and empty for the one that the player starts with, for
+    /// which no packs are opened as they arrive.
     virtual void InitGame(const EngineCore::String& key) = 0;
     virtual void SetClearCacheOnQuit(bool clear) = 0;
     virtual void UseW3CValidation(bool validate) = 0;

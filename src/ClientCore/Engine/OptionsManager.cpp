@@ -20,9 +20,9 @@ constexpr struct {
     uint32_t standard;
     uint32_t max;
 } kOptions[] = {
-    {"Fullscreen", 0, 1},     {"ViewportRotation", 0, 3}, {"BackgroundColor", 0, 0xFFFFFF},
-    {"RenderLevel", 2, 2},    {"ForcedFailsafe", 0, 1},   {"SoundLevel", 100, 100},
-    {"MusicLevel", 100, 100}, {"DownloadChannels", 1, 8}, {"ClearCacheOnQuit", 0, 1},
+    {"Fullscreen", 0, 1},     {"ViewportRotation", 0, 3},       {"RenderLevel", 2, 2},
+    {"ForcedFailsafe", 0, 1}, {"BackgroundColor", 0, 0xFFFFFF}, {"SoundLevel", 100, 100},
+    {"MusicLevel", 100, 100}, {"DownloadChannels", 1, 8},       {"ClearCacheOnQuit", 0, 1},
     {"ValidateCache", 1, 1},
 };
 static_assert(std::size(kOptions) == OptionsManager::kOptionCount);

@@ -12,9 +12,9 @@ public:
     enum Option : uint8_t {
         kFullscreen,
         kViewportRotation,  ///< as the game option of that name
-        kBackgroundColor,   ///< 0xRRGGBB
         kRenderLevel,       ///< 2 everything, 1 no shadows, 0 the simplest
         kForcedFailsafe,    ///< the next game begins in a window
+        kBackgroundColor,   ///< 0xRRGGBB
         kSoundLevel,        ///< in percent
         kMusicLevel,        ///< in percent
         kDownloadChannels,

@@ -117,8 +117,7 @@ bool GameManager::FilterMessage(const uint8_t* record, uint32_t size) const {
     for (AIVariable& argument : arguments) m_game->GetMessageManager()->ReadArgument(message, argument);
     if (!aiModel || arguments.IsEmpty()) return false;
 
-    const auto found =
-        m_eventHooks.find(GetHookKey(aiModel, arguments[0].GetStringValue().GetText()));
+    const auto found = m_eventHooks.find(GetHookKey(aiModel, arguments[0].GetStringValue().GetText()));
     if (found == m_eventHooks.end()) return false;
     // The hook may remove itself.
     const EventHook hook = found->second;

@@ -10,7 +10,8 @@
 
 namespace Corvane::ClientCore {
 
-/// The bridge to the running game: it carries the host's requests, the session's users and saved environments.
+/// The bridge to the running game: it carries the host's requests, the session's users and saved
+/// environments.
 class GameManager {
 public:
     using Arguments = EngineCore::Array<EngineCore::AIVariable>;

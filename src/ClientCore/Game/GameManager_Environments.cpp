@@ -1,4 +1,5 @@
 #include "ClientCore/Game/GameManager.h"
+
 #include "ClientCore/Game/SavedEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 

@@ -17,9 +17,11 @@ constexpr uint64_t kHighestRatio = 1040;
 bool Unpack(File& file) {
     uint32_t magic, version, size;
     file >> magic >> version >> size;
+    if (magic != kMagic || version != kVersion) return false;
     Buffer content;
-    if (magic != kMagic || version != kVersion || size > kHighestRatio * file.GetBytesLeft()) return false;
-    if (!content.SetDataSize(size) || !file.ReadCompressedBuffer(content.GetData(), size)) return false;
+    const bool isPossible = size > 0 && size <= kHighestRatio * file.GetBytesLeft();
+    if (!isPossible || !content.SetDataSize(size) || !file.ReadCompressedBuffer(content.GetData(), size))
+        return false;
     file.GetStream().Swap(content);
     file.SetPosition(0);
     return true;

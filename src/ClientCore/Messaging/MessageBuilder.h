@@ -11,9 +11,9 @@ namespace Corvane::ClientCore {
 /// Builds and reads what the client exchanges with others.
 ///
 /// A player environment in XML is an element "VE" with the user's identifier "i" (or "userId") and the
-/// environment's name "n" (or "name"). Each child is a variable, "V" (or "Var"), with its type "t" (or "type"),
-/// its name "n" (or "name") and its value as text: 1 or "NUMBER", 2 or "STRING", 3 or "BOOLEAN", and 4 for a
-/// table, whose elements are variables without names.
+/// environment's name "n" (or "name"). Each child is a variable, "V" (or "Var"), with its type "t" (or
+/// "type"), its name "n" (or "name") and its value as text: 1 or "NUMBER", 2 or "STRING", 3 or "BOOLEAN", and
+/// 4 for a table, whose elements are variables without names.
 class MessageBuilder {
 public:
     /// Applies a "VE" element to the game's user of that identifier. False when there is no such user.

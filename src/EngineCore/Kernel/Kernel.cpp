@@ -12,6 +12,7 @@
 #include "EngineCore/HighLevel/ScriptAPI/AINativeAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
@@ -55,6 +56,7 @@ bool Kernel::Init(Mode mode) {
     if (m_initialized) return false;
     EngineEnvironment::Edit().mode = mode;
     LUAMemoryWrapper_Init();
+    Math::Init();
 
     m_timer.Reset();
     m_objectFactory.reset(new ObjectFactory);

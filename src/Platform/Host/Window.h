@@ -10,7 +10,7 @@ namespace Corvane::Host {
 /// A window with a current OpenGL ES 2.0 context. With SDL's "offscreen" video driver it draws without a
 /// display.
 class Window {
-  public:
+public:
     /// Null, with the reason in `SDL_GetError`, when there is no window or no context.
     static std::unique_ptr<Window> Open(const char* title, int width, int height, bool fullscreen);
     Window(const Window&) = delete;
@@ -25,7 +25,7 @@ class Window {
     void Swap();
     SDL_Window* GetSDLWindow() const { return m_window; }
 
-  private:
+private:
     Window(SDL_Window* window, void* context) : m_window(window), m_context(context) {}
 
     SDL_Window* m_window;

@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "tests/Support/FakeParts.h"
 #include "tests/Support/GLTest.h"
@@ -55,8 +56,12 @@ TEST_F(KernelTest, StartsAndEndsItsDevicesInOrder) {
               "input.shutdown sound.shutdown movie.shutdown video.shutdown camera.shutdown "
               "web.shutdown particles.shutdown");
     EXPECT_FALSE(m_kernel->GetResourceFactory());
+    Math::SetRandomSeed(1);
+    const float number = Math::Rand();
+    Math::SetRandomSeed(1);
     EXPECT_TRUE(m_kernel->Init(Kernel::Mode::kEditor));
     EXPECT_EQ(m_kernel->GetMode(), Kernel::Mode::kEditor);
+    EXPECT_NE(Math::Rand(), number) << "each start has random numbers of its own";
 }
 
 TEST_F(KernelTest, RunsWithoutGraphics) {

@@ -17,7 +17,7 @@ using std::filesystem::path;
 
 /// Gives each test a folder of its own and puts the environment back after it.
 class HostTest : public ::testing::Test {
-  protected:
+protected:
     void SetUp() override {
         m_folder = path(::testing::TempDir()) / ("HostTest." + std::to_string(getpid()));
         std::filesystem::create_directories(m_folder);
@@ -35,7 +35,7 @@ class HostTest : public ::testing::Test {
 
     path m_folder;
 
-  private:
+private:
     static void Put(const char* name, const char* value) {
         if (value)
             setenv(name, value, 1);

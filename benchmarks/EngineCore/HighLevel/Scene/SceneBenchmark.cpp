@@ -25,10 +25,8 @@ public:
     SceneBenchmark() {
         Kernel* kernel = Kernel::GetInstance();
         kernel->Init(Kernel::Mode::kRuntime);
-        const std::filesystem::path folder =
-            std::filesystem::temp_directory_path() / "corvane-scene-benchmark";
-        std::filesystem::create_directories(folder / "Scenes");
-        kernel->SetWorkPath(folder.c_str());
+        std::filesystem::create_directories(m_folder / "Scenes");
+        kernel->SetWorkPath(m_folder.c_str());
         m_game = Ref<Game>::Adopt(kernel->GetGameFactory()->CreateGame("Benchmark"));
         m_current = std::make_unique<Kernel::CurrentGame>(m_game);
         m_scene = Ref<Scene>::Adopt(Scene::GetFactory()->GetScene("Benchmark"));
@@ -38,6 +36,7 @@ public:
         m_current.reset();
         m_game = nullptr;
         Kernel::GetInstance()->Shutdown();
+        std::filesystem::remove_all(m_folder);
     }
 
     Scene& GetScene() { return *m_scene; }
@@ -56,6 +55,7 @@ public:
     }
 
 private:
+    const std::filesystem::path m_folder = std::filesystem::temp_directory_path() / "corvane-scene-benchmark";
     Ref<Game> m_game;
     std::unique_ptr<Kernel::CurrentGame> m_current;
     Ref<Scene> m_scene;

@@ -1,6 +1,5 @@
 #include "EngineCore/LowLevel/Graphics/GFXTexture.h"
 
-#include <SDL.h>
 #include <benchmark/benchmark.h>
 #include <zlib.h>
 
@@ -11,8 +10,7 @@
 #include <vector>
 
 #include "EngineCore/LowLevel/Core/Compressor.h"
-#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
-#include "Platform/Host/Window.h"
+#include "benchmarks/EngineCore/LowLevel/Graphics/BenchmarkDevice.h"
 
 namespace Corvane::EngineCore {
 namespace {
@@ -21,15 +19,6 @@ using Bytes = std::vector<uint8_t>;
 using Format = ImageUtils::Format;
 
 constexpr uint32_t kSide = 1024;
-
-/// Null where there is no GL. It stays until the program ends.
-GFXDevice* GetDevice() {
-    if (GFXDevice* device = GFXDevice::GetInstance()) return device->IsInitialized() ? device : nullptr;
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
-    Host::Window* window = Host::Window::Open("Corvane benchmarks", 64, 64, false).release();
-    auto* device = new GFXDevice;
-    return device->Init({0, 0, 64, 64, false, window}) ? device : nullptr;
-}
 
 /// Soft waves, somewhat like a photograph.
 Bytes MakePicture(uint32_t bytesPerPixel) {
@@ -93,7 +82,7 @@ Buffer MakeFile(const std::string& extension) {
 
 /// From the file on disk to the texture on the device, with all levels.
 void BM_LoadTexture(benchmark::State& state, const std::string& extension) {
-    if (!GetDevice()) return state.SkipWithError("no GL");
+    if (!GetBenchmarkDevice()) return state.SkipWithError("no GL");
     const std::string path = std::filesystem::temp_directory_path() / ("corvane-benchmark." + extension);
     MakeFile(extension).DumpToFile(path.c_str());
     GFXTexture* texture;
@@ -114,7 +103,7 @@ BENCHMARK_CAPTURE(BM_LoadTexture, tga, "tga")->UseRealTime();
 
 /// The same bytes straight to the device, for comparison: what no reader can beat.
 void BM_PlainUpload(benchmark::State& state, Format format) {
-    GFXDevice* device = GetDevice();
+    GFXDevice* device = GetBenchmarkDevice();
     if (!device) return state.SkipWithError("no GL");
     const bool isCompressed = format > ImageUtils::kABGR4;
     const Bytes texels = isCompressed ? MakeLevels(format) : MakePicture(format == ImageUtils::kRGB ? 3 : 4);

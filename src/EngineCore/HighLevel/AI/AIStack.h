@@ -130,6 +130,8 @@ private:
     static void PushNamespace(lua_State* lua, const Namespaces& namespaces);
     static void PushModelTable(lua_State* lua, const Namespaces& namespaces, const char* modelName);
     void PushNewModelTable(lua_State* lua, const AIModel* model);
+    /// Adds what every model has, and access to its variables, to the table on top of the stack.
+    static void AddModelMembers(lua_State* lua, const AIModel* model);
     /// Sets a field of the table on the stack to a function of the package "ai" that gets the value above the
     /// table as its first argument. Pops the value.
     static void SetBoundFunction(lua_State* lua, const char* name, const char* function);
@@ -145,11 +147,11 @@ private:
     ScriptAPI* m_scriptAPI = nullptr;
     Array<Handle, Memory::kAI> m_handles;
     PointerHashTable<RegisteredModel, Memory::kAI> m_models;
-    StringHashTable<String, Memory::kAI> m_rootTableNames;
+    Array<String, Memory::kAI> m_rootTableNames;  ///< global tables that were made for models
     Array<VRNX::Plugin*, Memory::kAI> m_plugins;
     Array<const VRNX::AIFunction*, Memory::kAI> m_pluginFunctions;
-    PointerHashTable<uint8_t, Memory::kAI>
-        m_registeredMembers;  ///< packages, functions and constants that Lua has
+    /// The functions and constants of packages that Lua has.
+    PointerHashTable<uint8_t, Memory::kAI> m_registeredMembers;
     String m_callstackDescription;
     lua_State* m_lua = nullptr;
     // Where Lua's registry keeps the text "this", and the table of models that could not be registered.

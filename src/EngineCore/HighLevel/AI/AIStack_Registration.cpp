@@ -82,21 +82,8 @@ bool AIStack::RegisterAIModel(AIModel* model) {
         PushNewModelTable(lua, model);
         lua_pushvalue(lua, -1);
         table = luaL_ref(lua, LUA_REGISTRYINDEX);
-        const auto& variables = model->GetVariables();
-        for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-            const String& name = variables.GetKeyAt(i);
-            lua_pushlstring(lua, name.GetText(), name.GetLength());
-            SetBoundFunction(lua, name.GetText(), "setget");
-        }
-        for (const auto& member : kModelFunctions) {
-            PushAIFunction(lua, member.function);
-            lua_setfield(lua, -2, member.name);
-        }
-        PushAIFunction(lua, "setBaseVariable");
-        lua_pushcclosure(lua, SetBaseVariable, 1);
-        lua_setfield(lua, -2, "setBaseVariable");
+        AddModelMembers(lua, model);
     });
-
     const auto run = [&](Script* script) {
         if (script) RunScript(script, model);
     };
@@ -126,7 +113,7 @@ bool AIStack::RegisterAIModel(AIModel* model) {
 void AIStack::PushNewModelTable(lua_State* lua, const AIModel* model) {
     const Namespaces& namespaces = model->GetNamespaces();
     const String& root = namespaces.IsEmpty() ? model->GetLuaName() : namespaces[0];
-    if (m_rootTableNames.Add(root, root)) {
+    if (m_rootTableNames.AddIfNotPresent(root)) {
         lua_newtable(lua);
         lua_setfield(lua, LUA_GLOBALSINDEX, root.GetText());
     }
@@ -135,6 +122,22 @@ void AIStack::PushNewModelTable(lua_State* lua, const AIModel* model) {
     lua_newtable(lua);
     lua_pushvalue(lua, -1);
     lua_setfield(lua, -3, model->GetLuaName().GetText());
+}
+
+void AIStack::AddModelMembers(lua_State* lua, const AIModel* model) {
+    const auto& variables = model->GetVariables();
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        const String& name = variables.GetKeyAt(i);
+        lua_pushlstring(lua, name.GetText(), name.GetLength());
+        SetBoundFunction(lua, name.GetText(), "setget");
+    }
+    for (const auto& member : kModelFunctions) {
+        PushAIFunction(lua, member.function);
+        lua_setfield(lua, -2, member.name);
+    }
+    PushAIFunction(lua, "setBaseVariable");
+    lua_pushcclosure(lua, SetBaseVariable, 1);
+    lua_setfield(lua, -2, "setBaseVariable");
 }
 
 void AIStack::UnregisterAIModel(AIModel* model) {

@@ -17,8 +17,9 @@ bool Game::PlayOverlayMovie(const String& name, bool isFile) {
     if (name.IsEmpty()) return false;
     if (name == m_overlayMovieName) return true;
     StopOverlayMovie();
-    if (isFile && m_hostCallbacks.playExternalOverlayMovie) {
-        if (m_hostCallbacks.playExternalOverlayMovie(name)) m_overlayMovieName = name;
+    const auto& playByHost = m_hostCallbacks.playExternalOverlayMovie;
+    if (isFile && playByHost && playByHost(name)) {
+        m_overlayMovieName = name;
     } else if (KernelMoviePlayer* player = Kernel::GetInstance()->GetMoviePlayer()) {
         m_overlayMovie = player->PlayOverlayMovie(name, isFile);
         if (m_overlayMovie) m_overlayMovieName = name;

@@ -73,6 +73,9 @@ void Game::ApplyOption(uint32_t option) {
         case kOptionDynamicShadowsConstantSampling:
             rendering.fixedShadowResolution = value != 0;
             return;
+        case kOptionTexturesAnisotropyLevel:
+            if (std::has_single_bit(value) && value <= 16) device.SetAnisotropyLevel(value);
+            return;
         case kOptionHardwareOcclusion:
             rendering.occlusionCulling = value != 0;
             return;

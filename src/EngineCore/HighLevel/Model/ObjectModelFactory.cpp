@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -29,7 +30,8 @@ String ObjectModelFactory::GetFilePath(const String& name) {
 }
 
 bool ObjectModelFactory::OpenForLoad(File& file, const String& name) {
-    return file.OpenForLoad(EngineEnvironment::Get().workPath + GetFilePath(name));
+    return FileUtils::StaysInside(name) &&
+           file.OpenForLoad(EngineEnvironment::Get().workPath + GetFilePath(name));
 }
 
 ObjectModel* ObjectModelFactory::GetObjectModel(const String& name) {

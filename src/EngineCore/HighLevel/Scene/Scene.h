@@ -12,7 +12,6 @@
 
 namespace Corvane::EngineCore {
 
-class AIController;
 class MessageManager;
 class SceneFactory;
 struct Ray3;
@@ -120,13 +119,11 @@ public:
 
     SceneSettings& GetSettings() { return m_settings; }
     const SceneSettings& GetSettings() const { return m_settings; }
-    /// How the classes of a scene's parts join it, before any scene is made. The sections of others are kept
-    /// as they are.
+    /// How the classes of parts join the scenes, before any is made. What files hold of other parts is kept.
     using PartCreator = std::unique_ptr<ScenePart> (*)();
     static void SetPartCreator(ScenePart::Kind kind, PartCreator creator) { s_partCreators[kind] = creator; }
     /// Null for what the engine or this scene doesn't have.
     ScenePart* GetPart(ScenePart::Kind kind) const { return m_parts[kind].get(); }
-    void SetPart(ScenePart::Kind kind, std::unique_ptr<ScenePart> part);
     SceneDynamicsManager* GetDynamicsManager() const {
         return static_cast<SceneDynamicsManager*>(GetPart(ScenePart::kDynamics));
     }
@@ -232,6 +229,7 @@ private:
     ~Scene() override;
 
     bool CreatePart(ScenePart::Kind kind);
+    void SetPart(ScenePart::Kind kind, std::unique_ptr<ScenePart> part);
     void CopyPart(const Scene& source, ScenePart::Kind kind);
 
     /// Whether it has a record of its own in the scene's file.
@@ -321,16 +319,18 @@ private:
     bool m_paused = false;
 
     IntegerHashTable<Object*> m_objects;
-    /// In their order: what `m_travel` must have reached before the frame looks at an object again.
-    Array<double> m_idleUntil;
-    double m_travel = 0;  ///< how far the active camera has gone
-    std::optional<Vector3> m_eye;
     IntegerHashTable<Object*> m_fastAccessCache[kListCount];
     uint32_t m_nextObjectID = 1;
     Ref<Object> m_activeCamera;
     StringHashTable<Ref<Object>> m_tags;
     PointerHashTable<String> m_tagsOfObjects;
     IntegerHashTable<uint32_t> m_players;
+
+    // The frame passes over objects for which nothing is to be done before the camera has gone some way.
+
+    Array<double> m_idleUntil;  ///< what `m_travel` must have reached, in the objects' order
+    double m_travel = 0;        ///< how far the active camera has gone
+    std::optional<Vector3> m_eye;
 
     Array<Object*> m_activeSensors;  ///< the objects with sensors that are active in this frame
     Array<SensorPair> m_sensorPairs;

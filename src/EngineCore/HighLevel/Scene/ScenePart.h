@@ -37,7 +37,7 @@ public:
     /// Takes over what the same part of another scene has.
     virtual bool Copy(const ScenePart&) { return true; }
     virtual void Clear() {}
-    /// All of the scene has been loaded.
+    /// All of the scene has been loaded, and its objects are up to date.
     virtual void OnSceneLoaded() {}
 
     /// Called for physics, ocean and sound, in this order.

@@ -32,11 +32,11 @@ struct SceneSettings {
     using Share = Clamped<0.0f, 1.0f>;
 
     struct Fog {
-        enum Flags : uint8_t { kOn = 1, kByHeight = 2 };
+        enum Flags : uint8_t { kByHeight = 2 };
 
         float density = 0;
         GFXColor color = GFXColor(0x7F7F7FFF);
-        uint8_t flags = kOn;
+        uint8_t flags = 1;  ///< no part of the engine reads this one
         float height = 0;
     };
     struct Bloom {

@@ -136,8 +136,6 @@ void Scene::SearchSensorPairs(const Object& a, const Object& b) {
 
 void Scene::SendSensorEvents(MessageManager& messages, const SensorPair& pair, bool didMeet,
                              bool doMeet) const {
-    static const String kBegin = "onSensorCollisionBegin", kContinue = "onSensorCollision",
-                        kEnd = "onSensorCollisionEnd";
     for (const auto& [self, other] :
          {std::pair(&pair.first, &pair.second), std::pair(&pair.second, &pair.first)}) {
         const Object* object = GetObjectWithID(self->objectID);
@@ -145,17 +143,17 @@ void Scene::SendSensorEvents(MessageManager& messages, const SensorPair& pair, b
         for (const AIInstance* instance : object->GetAIController()->GetAIInstances()) {
             const AIModel* model = instance->GetModel();
             if (!model || !instance->IsEnabled()) continue;
-            const auto send = [&](const String& name) {
-                const AIHandler* handler = model->GetHandler(name);
+            const auto send = [&](const char* name) {
+                const AIHandler* handler = model->GetHandler(ConstString(name));
                 if (!handler || !handler->TakesBuiltInEvents()) return;
-                messages.PushMessageArgument(name.GetText());
+                messages.PushMessageArgument(name);
                 messages.PushMessageArgument(float(self->id));
                 messages.PushMessageArgument(GetObjectWithID(other->objectID));
                 messages.PushMessageArgument(float(other->id));
                 messages.SendAIMessage(object, model->GetLuaName().GetText(), MessageManager::kObjectEvent);
             };
-            if (!didMeet) send(kBegin);
-            send(doMeet ? kContinue : kEnd);
+            if (!didMeet) send("onSensorCollisionBegin");
+            send(doMeet ? "onSensorCollision" : "onSensorCollisionEnd");
         }
     }
 }

@@ -57,12 +57,11 @@
 // end: when Lua has no memory for one, it leaves the body with a jump that skips destructors.
 //
 // A package with types of its own adds overloads of `ReadArgument` and `PushResult`, as in ScriptTypes.h.
+// They belong directly into this namespace, where the templates find them.
 
 #include "EngineCore/HighLevel/AI/AIStack.h"
 
 namespace Corvane::EngineCore {
-
-class Game;
 
 /// One call of a script function, by a script or by a plug-in. Positions of arguments count from 1; an
 /// argument that was not given reads as nil.

@@ -80,8 +80,7 @@ template <>
 inline constexpr uint32_t kHandleKind<GFXMesh> = Handle::kMesh;
 
 template <typename T>
-concept HasHandle = kHandleKind<std::remove_cv_t<T>>
-!= 0;
+concept HasHandle = bool(kHandleKind<std::remove_cv_t<T>>);
 
 /// How an object gives a part of it that functions may ask for in its place. A package says so for its own
 /// part.
@@ -98,6 +97,9 @@ concept IsObjectPart = !std::same_as<decltype(kGetObjectPart<T>), const std::nul
 
 template <typename T>
 struct ArgumentType {};
+
+template <typename T>
+concept IsEnum = std::is_enum_v<T>;
 
 /// Cuts a number off towards zero and holds it within the type's range.
 template <std::integral T>
@@ -121,8 +123,8 @@ template <std::unsigned_integral T>
 T ReadArgument(ArgumentType<T>, const ScriptCall& call, uint32_t& position) {
     return T(TruncateTo<uint32_t>(call.GetNumber(position++)));
 }
-template <typename T>
-requires std::is_enum_v<T> T ReadArgument(ArgumentType<T>, const ScriptCall& call, uint32_t& position) {
+template <IsEnum T>
+T ReadArgument(ArgumentType<T>, const ScriptCall& call, uint32_t& position) {
     return T(TruncateTo<std::underlying_type_t<T>>(call.GetNumber(position++)));
 }
 inline const char* ReadArgument(ArgumentType<const char*>, const ScriptCall& call, uint32_t& position) {
@@ -194,11 +196,14 @@ inline constexpr int kResultCount<Vector2> = 2;
 template <>
 inline constexpr int kResultCount<Vector3> = 3;
 
+template <typename T>
+concept IsScalar = IsEnum<T> || std::is_arithmetic_v<T>;
+
 inline void PushResult(ScriptCall& call, std::nullptr_t) {
     call.PushNil();
 }
-template <typename T>
-requires(std::is_arithmetic_v<T> || std::is_enum_v<T>) void PushResult(ScriptCall& call, T value) {
+template <IsScalar T>
+void PushResult(ScriptCall& call, T value) {
     if constexpr (std::same_as<T, bool>)
         call.PushBoolean(value);
     else

@@ -8,7 +8,7 @@ namespace Corvane::EngineCore {
 
 /// Takes a document from the front of the text, piece by piece. The functions give null, or what is wrong.
 class XMLDoc::Parser {
-  public:
+public:
     Parser(XMLDoc& document, std::string_view text) : m_document(document), m_open(&document), m_rest(text) {}
 
     const char* Run() {
@@ -22,7 +22,7 @@ class XMLDoc::Parser {
 
     const char* GetPosition() const { return m_rest.data(); }
 
-  private:
+private:
     static constexpr std::string_view kSpaces = " \t\r\n";
     static constexpr std::string_view kNameEnds = " \t\r\n/<>=\"'";
 
@@ -41,7 +41,7 @@ class XMLDoc::Parser {
         return true;
     }
     XMLNode* AddNode(Type type) {
-        XMLNode* const node = new XMLNode(type);
+        XMLNode* node = new XMLNode(type);
         return m_open->Place(m_open->GetChildCount(), node);
     }
 
@@ -79,7 +79,7 @@ class XMLDoc::Parser {
             end = m_rest.find(frame.end, m_rest.find(']'));
         }
         if (end == m_rest.npos) return "a comment, section or declaration has no end";
-        XMLNode* const node = AddNode(frame.type);
+        XMLNode* node = AddNode(frame.type);
         if (!node) return "there is not enough memory";
         node->m_value = ToString(TakeFirst(end));
         Take(frame.end);
@@ -89,7 +89,7 @@ class XMLDoc::Parser {
     const char* ReadElement() {
         const std::string_view name = TakeName();
         if (name.empty()) return "a tag has no name";
-        XMLNode* const element = AddNode(kElement);
+        XMLNode* element = AddNode(kElement);
         if (!element) return "there is not enough memory";
         element->m_name = ToString(name);
 
@@ -112,7 +112,7 @@ class XMLDoc::Parser {
         if (quote != "\"" && quote != "'") return "the value of an attribute has no quotation marks";
         const size_t end = m_rest.find(quote);
         if (end == m_rest.npos) return "the value of an attribute has no end";
-        XMLAttr* const attribute = element.AppendAttr(nullptr, nullptr);
+        XMLAttr* attribute = element.AppendAttr(nullptr, nullptr);
         if (!attribute) return "there is not enough memory";
         attribute->name = ToString(name);
         attribute->value = ToString(TakeFirst(end));
@@ -140,7 +140,7 @@ class XMLDoc::Parser {
 bool XMLDoc::Parse(const char* text, uint32_t length) {
     ClearError();
     Parser parser(*this, {text, length});
-    const char* const error = parser.Run();
+    const char* error = parser.Run();
     if (!error) return true;
     m_hasError = true;
     m_errorText.Format("line %d: %s", 1 + int(std::count(text, parser.GetPosition(), '\n')), error);

@@ -6,7 +6,7 @@ namespace Corvane::EngineCore {
 
 /// The root of a tree, with the error of the last parse.
 class XMLDoc : public XMLNode {
-  public:
+public:
     XMLDoc() : XMLNode(kDocument) {}
 
     /// Elements may lie this deep in each other.
@@ -23,7 +23,7 @@ class XMLDoc : public XMLNode {
     const String& GetErrorText() const { return m_errorText; }
     void ClearError();
 
-  private:
+private:
     class Parser;
 
     bool m_hasError = false;

@@ -36,7 +36,7 @@ void KeepRoom(Array<T*>& list) {
 }  // namespace
 
 XMLNode* XMLNode::CreateNode(const char* name, const char* value) {
-    XMLNode* const node = new XMLNode;
+    XMLNode* node = new XMLNode;
     if (!node) return nullptr;
     node->m_name = name;
     node->m_value = value;
@@ -44,7 +44,7 @@ XMLNode* XMLNode::CreateNode(const char* name, const char* value) {
 }
 
 XMLNode* XMLNode::CopyNode() const {
-    XMLNode* const copy = new XMLNode(m_type);
+    XMLNode* copy = new XMLNode(m_type);
     if (!copy) return nullptr;
     copy->m_name = m_name;
     copy->m_value = m_value;
@@ -55,7 +55,7 @@ XMLNode* XMLNode::CopyNode() const {
 }
 
 XMLNode* XMLNode::CopyBranch() const {
-    XMLNode* const branch = CopyNode();
+    XMLNode* branch = CopyNode();
     // No recursion, here and below: scripts build trees of any depth.
     const XMLNode* source = this;
     XMLNode* copy = branch;
@@ -94,7 +94,7 @@ XMLNode* XMLNode::FirstChildElement(const char* name) const {
 XMLNode* XMLNode::NextSiblingElement(const char* name) const {
     if (!m_parent) return nullptr;
     for (uint32_t i = m_index + 1; i < m_parent->m_children.GetCount(); ++i) {
-        XMLNode* const sibling = m_parent->m_children[i];
+        XMLNode* sibling = m_parent->m_children[i];
         if (!name || sibling->m_name == name) return sibling;
     }
     return nullptr;
@@ -182,13 +182,13 @@ XMLAttr* XMLNode::GetAttr(const char* name) const {
 }
 
 const char* XMLNode::Attribute(const char* name) const {
-    const XMLAttr* const attribute = GetAttr(name);
+    const XMLAttr* attribute = GetAttr(name);
     return attribute ? attribute->value.GetText() : nullptr;
 }
 
 XMLAttr* XMLNode::AppendAttr(const char* name, const char* value) {
     KeepRoom(m_attributes);
-    XMLAttr* const attribute = new XMLAttr;
+    XMLAttr* attribute = new XMLAttr;
     if (!attribute || m_attributes.Add(attribute) == m_attributes.kNone) {
         delete attribute;
         return nullptr;
@@ -241,7 +241,9 @@ void XMLNode::WriteBegin(Buffer& text, uint32_t indentation) const {
     Append(text, {"<", View(m_name), m_attributes.IsEmpty() ? "" : " "});
     for (const XMLAttr* attribute : m_attributes) {
         if (attribute->name.IsEmpty() && attribute->value.IsEmpty()) continue;
-        Append(text, {View(attribute->name), "=\"", View(attribute->value), "\" "});
+        // Nothing is escaped here, so a value with the usual quotation marks in it takes the other ones.
+        const char* quote = View(attribute->value).find('"') == std::string_view::npos ? "\"" : "'";
+        Append(text, {View(attribute->name), "=", quote, View(attribute->value), quote, " "});
     }
     if (m_children.IsEmpty() && m_value.IsEmpty()) return Append(text, {"/>"});
     Append(text, {">"});

@@ -14,7 +14,7 @@ struct XMLAttr : Allocated<Memory::kGeneral> {
 
 /// A node of an XML tree; owns its attributes and children. A node with a value takes no children.
 class XMLNode : public Allocated<Memory::kGeneral> {
-  public:
+public:
     enum Type : uint8_t {
         kElement = 1,
         kProcessingInstruction = 2,
@@ -77,7 +77,7 @@ class XMLNode : public Allocated<Memory::kGeneral> {
     /// Appends the node as XML text; each line is indented by one tab per level from `indentation` on.
     void GetXML(Buffer& text, uint32_t indentation = 0) const;
 
-  private:
+private:
     friend class XMLDoc;
 
     /// What stands around the value of a node that is no element.

@@ -15,7 +15,7 @@ bool XMLObject::CreateFromFile(const String& path) {
     m_document.ClearError();
     File file;
     if (!file.OpenForLoad(path) || file.GetSize() == 0) return false;
-    const char* const text = reinterpret_cast<const char*>(file.GetStream().GetData());
+    const char* text = reinterpret_cast<const char*>(file.GetStream().GetData());
     return Create(text, uint32_t(strnlen(text, file.GetSize())));
 }
 

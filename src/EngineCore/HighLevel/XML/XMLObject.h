@@ -6,7 +6,7 @@ namespace Corvane::EngineCore {
 
 /// The XML document that scripts and messages pass around.
 class XMLObject : public Allocated<Memory::kGeneral> {
-  public:
+public:
     XMLObject() = default;
     XMLObject(const XMLObject& other) { m_document.Copy(other.m_document); }
     XMLObject& operator=(const XMLObject& other) {
@@ -26,7 +26,7 @@ class XMLObject : public Allocated<Memory::kGeneral> {
     void DumpToBuffer(Buffer& buffer) const { m_document.GetXML(buffer); }
     void DumpToString(String& text) const;
 
-  private:
+private:
     bool Create(const char* text, uint32_t length);
 
     XMLDoc m_document;

@@ -9,8 +9,10 @@ public:
     bool Get(uint8_t bit) const { return m_words[bit / 32] >> (bit % 32) & 1; }
     void Set(uint8_t bit, bool value) {
         const uint32_t mask = 1u << (bit % 32);
-        if (value) m_words[bit / 32] |= mask;
-        else m_words[bit / 32] &= ~mask;
+        if (value)
+            m_words[bit / 32] |= mask;
+        else
+            m_words[bit / 32] &= ~mask;
     }
     void Clear() { *this = BitField256(); }
 

@@ -280,6 +280,12 @@ void FileManager::AddPakFile(PakFile* pack) {
 }
 
 void FileManager::RemoveAllPakFiles() {
+    {
+        // What was read ahead may come from the packs.
+        std::lock_guard lock(m_state->mutex);
+        for (FileEntry* entry : m_state->preloads) entry->stale = true;
+        while (!m_state->preloaded.IsEmpty()) m_state->Replace(m_state->preloaded[0]);
+    }
     std::lock_guard lock(m_state->packsMutex);
     for (PakFile* pack : m_state->packs) delete pack;
     m_state->packs.RemoveAll(true);

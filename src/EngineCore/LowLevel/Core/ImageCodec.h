@@ -16,10 +16,22 @@ T Read(const uint8_t* bytes) {
     std::memcpy(&value, bytes, sizeof(T));
     return value;
 }
+template <typename T>
+void Write(uint8_t* bytes, T value) {
+    std::memcpy(bytes, &value, sizeof(T));
+}
 
 /// Whether a picture may have these sides.
 inline bool IsValidSize(uint32_t width, uint32_t height) {
     return width - 1 < ImageUtils::kMaxSide && height - 1 < ImageUtils::kMaxSide;
+}
+/// The format of pixels that are to be encoded, or `kNoFormat` when no file can hold them.
+inline ImageUtils::Format GetPixelFormat(uint32_t width, uint32_t height, uint32_t bytesPerPixel,
+                                         const uint8_t* pixels) {
+    if (!pixels || !IsValidSize(width, height)) return ImageUtils::kNoFormat;
+    return bytesPerPixel == 3   ? ImageUtils::kRGB
+           : bytesPerPixel == 4 ? ImageUtils::kRGBA
+                                : ImageUtils::kNoFormat;
 }
 /// Whether the sides of the picture are valid and at least `neededBytes` can follow in the file.
 bool CheckSize(const ImageUtils::Header& header, uint64_t neededBytes, uint64_t availableBytes);
@@ -36,8 +48,8 @@ bool DecodePVRTC(ImageUtils::Format format, uint32_t width, uint32_t height, con
                  uint8_t* destination);
 
 /// A colour as a word of the bytes R, G, B, 0.
-inline uint32_t ExpandR5G6B5(uint32_t colour) {
-    const uint32_t red = colour >> 11 & 31, green = colour >> 5 & 63, blue = colour & 31;
+inline uint32_t ExpandR5G6B5(uint32_t color) {
+    const uint32_t red = color >> 11 & 31, green = color >> 5 & 63, blue = color & 31;
     return (red << 3 | red >> 2) | (green << 2 | green >> 4) << 8 | (blue << 3 | blue >> 2) << 16;
 }
 

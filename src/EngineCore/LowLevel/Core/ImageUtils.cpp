@@ -77,9 +77,9 @@ struct ResampleAxis {
         // pixel.
         const double width = std::max(step, 1.0);
         for (uint32_t i = 0; i < size; ++i) {
-            const double centre = (i + 0.5) * step;
-            const double begin = std::max(centre - width / 2, 0.0);
-            const double end = std::min(centre + width / 2, double(sourceSize));
+            const double center = (i + 0.5) * step;
+            const double begin = std::max(center - width / 2, 0.0);
+            const double end = std::min(center + width / 2, double(sourceSize));
             starts[i] = std::min(uint32_t(begin), sourceSize - runLength);
             for (uint32_t j = 0; j < runLength; ++j) {
                 const double position = starts[i] + j;
@@ -168,8 +168,8 @@ bool ImageUtils::DecompressR5G6B5(uint32_t width, uint32_t height, const uint8_t
                                   uint8_t* destination) {
     if (!source || !destination || !ImageCodec::IsValidSize(width, height)) return false;
     for (size_t i = 0; i < size_t(width) * height; ++i) {
-        const uint32_t colour = ImageCodec::ExpandR5G6B5(ImageCodec::Read<uint16_t>(source + 2 * i));
-        std::memcpy(destination + 3 * i, &colour, 3);
+        const uint32_t color = ImageCodec::ExpandR5G6B5(ImageCodec::Read<uint16_t>(source + 2 * i));
+        std::memcpy(destination + 3 * i, &color, 3);
     }
     return true;
 }

@@ -8,10 +8,9 @@
 
 namespace Corvane::EngineCore {
 
-/// Image files and pixel blocks in memory. Pixels are rows of `bytesPerPixel` bytes a pixel in the order R,
-/// G, B
-/// (, A). Row 0 is the bottom row of the picture. DDS and PVR files hold their rows in this order themselves,
-/// since devices take their data as it is. Every function answers whether it could.
+/// Image files and pixel blocks in memory. Pixels are rows of `bytesPerPixel` bytes a pixel, in the order R,
+/// G, B and perhaps A. Row 0 is the bottom row of the picture. DDS and PVR files hold their rows in this
+/// order themselves, since devices take their data as it is. Every function answers whether it could.
 class ImageUtils {
 public:
     /// Pixel formats; the numbers are those of stored files.

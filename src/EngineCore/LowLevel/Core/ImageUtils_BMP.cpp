@@ -7,6 +7,7 @@
 namespace Corvane::EngineCore {
 
 using ImageCodec::Read;
+using ImageCodec::Write;
 
 namespace {
 
@@ -70,8 +71,8 @@ bool ImageUtils::DecompressBMP(const uint8_t* data, uint32_t size, const Header&
 
 bool ImageUtils::CompressBMP(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
                              Buffer& file) {
-    if (!pixels || (bytesPerPixel != 3 && bytesPerPixel != 4) || !ImageCodec::IsValidSize(width, height))
-        return false;
+    const Format format = ImageCodec::GetPixelFormat(width, height, bytesPerPixel, pixels);
+    if (format == kNoFormat) return false;
 
     const uint32_t pitch = GetPitch(width, 24);
     const uint32_t size = kHeaderSize + pitch * height;
@@ -80,24 +81,20 @@ bool ImageUtils::CompressBMP(uint32_t width, uint32_t height, uint32_t bytesPerP
 
     uint8_t* output = file.GetData() + start;
     std::memset(output, 0, kHeaderSize);
-    const auto write = [&](uint32_t offset, uint32_t value) {
-        std::memcpy(output + offset, &value, sizeof(value));
-    };
     output[0] = 'B';
     output[1] = 'M';
-    write(2, size);
-    write(10, kHeaderSize);
-    write(14, kHeaderSize - 14);
-    write(18, width);
-    write(22, height);
-    write(26, 1 | 24 << 16);  // one plane of 24 bits a pixel
-    write(34, pitch * height);
+    Write(output + 2, size);
+    Write(output + 10, kHeaderSize);
+    Write(output + 14, kHeaderSize - 14);
+    Write(output + 18, width);
+    Write(output + 22, height);
+    Write(output + 26, 1 | 24 << 16);  // one plane of 24 bits a pixel
+    Write(output + 34, pitch * height);
 
     for (uint32_t y = 0; y < height; ++y) {
         uint8_t* row = output + kHeaderSize + size_t(y) * pitch;
         std::memset(row + pitch - 4, 0, 4);
-        Convert(width, 1, pixels + size_t(y) * width * bytesPerPixel, bytesPerPixel == 4 ? kRGBA : kRGB, row,
-                kBGR);
+        Convert(width, 1, pixels + size_t(y) * width * bytesPerPixel, format, row, kBGR);
     }
     return true;
 }

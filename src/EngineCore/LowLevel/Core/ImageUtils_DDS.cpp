@@ -36,14 +36,14 @@ ImageUtils::Format ReadFormat(const uint8_t* data) {
     }
 }
 
-/// The four colours of a block. With `threeColours`, blocks may say that their last colour is black.
-void ReadPalette(const uint8_t* block, bool threeColours, uint32_t palette[4]) {
+/// The four colours of a block. With `threeColors`, blocks may say that their last colour is black.
+void ReadPalette(const uint8_t* block, bool threeColors, uint32_t palette[4]) {
     const uint16_t first = Read<uint16_t>(block), second = Read<uint16_t>(block + 2);
     const uint32_t a = ImageCodec::ExpandR5G6B5(first), b = ImageCodec::ExpandR5G6B5(second);
     palette[0] = a;
     palette[1] = b;
     palette[2] = palette[3] = 0;
-    const bool hasBlack = threeColours && first <= second;
+    const bool hasBlack = threeColors && first <= second;
     for (uint32_t shift = 0; shift < 24; shift += 8) {
         const uint32_t channelA = a >> shift & 255, channelB = b >> shift & 255;
         if (hasBlack) {

@@ -52,8 +52,8 @@ bool ImageUtils::DecompressPPM(const uint8_t* data, uint32_t size, const Header&
 
 bool ImageUtils::CompressPPM(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
                              Buffer& file) {
-    if (!pixels || (bytesPerPixel != 3 && bytesPerPixel != 4) || !ImageCodec::IsValidSize(width, height))
-        return false;
+    const Format format = ImageCodec::GetPixelFormat(width, height, bytesPerPixel, pixels);
+    if (format == kNoFormat) return false;
 
     char header[32];
     const int headerSize = std::snprintf(header, sizeof(header), "P6\n%u %u\n255\n", width, height);
@@ -62,8 +62,7 @@ bool ImageUtils::CompressPPM(uint32_t width, uint32_t height, uint32_t bytesPerP
     uint8_t* output = file.GetData() + start;
     std::memcpy(output, header, headerSize);
     output += headerSize;
-    return Convert(width, height, pixels, bytesPerPixel == 4 ? kRGBA : kRGB, output, kRGB) &&
-           Flip(width, height, 3, output, true);
+    return Convert(width, height, pixels, format, output, kRGB) && Flip(width, height, 3, output, true);
 }
 
 }  // namespace Corvane::EngineCore

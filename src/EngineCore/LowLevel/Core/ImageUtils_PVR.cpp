@@ -33,9 +33,9 @@ ImageUtils::Format ReadFormat(const uint8_t* data) {
 // ETC1: each half of a block has a base colour and a table of steps that are added to all three channels.
 
 uint32_t AddStep(const int base[3], int step) {
-    uint32_t colour = 0;
-    for (int i = 0; i < 3; ++i) colour |= uint32_t(std::clamp(base[i] + step, 0, 255)) << 8 * i;
-    return colour;
+    uint32_t color = 0;
+    for (int i = 0; i < 3; ++i) color |= uint32_t(std::clamp(base[i] + step, 0, 255)) << 8 * i;
+    return color;
 }
 
 void DecodeETC1Block(const uint8_t* block, uint32_t texels[16]) {
@@ -79,18 +79,18 @@ void DecodeETC1Block(const uint8_t* block, uint32_t texels[16]) {
 /// Four channels of 16 bits, which are computed all at once. Red is the lowest.
 using Channels = uint64_t;
 
-constexpr Channels kColourMask = 0x0000FFFFFFFFFFFF;
+constexpr Channels kColorMask = 0x0000FFFFFFFFFFFF;
 
 Channels Pack(uint64_t red, uint64_t green, uint64_t blue, uint64_t alpha) {
     return red | green << 16 | blue << 32 | alpha << 48;
 }
 
 /// The two colours of a block: 5 bits for red, green and blue, 4 for alpha.
-struct BlockColours {
+struct BlockColors {
     Channels a, b;
 };
 
-BlockColours ReadColours(uint32_t word) {
+BlockColors ReadColors(uint32_t word) {
     const auto extend3 = [](uint32_t value) { return (value & 7) << 2 | (value & 7) >> 1; };
     const auto extend4 = [](uint32_t value) { return (value & 15) << 1 | (value & 15) >> 3; };
     const Channels a = word & 0x8000 ? Pack(word >> 10 & 31, word >> 5 & 31, extend4(word >> 1), 15)
@@ -103,8 +103,8 @@ BlockColours ReadColours(uint32_t word) {
 }
 
 /// The colours at a position between two others, times their distance.
-BlockColours Interpolate(const BlockColours& first, const BlockColours& second, uint32_t distance,
-                         uint32_t position) {
+BlockColors Interpolate(const BlockColors& first, const BlockColors& second, uint32_t distance,
+                        uint32_t position) {
     const uint32_t rest = distance - position;
     return {first.a * rest + second.a * position, first.b * rest + second.b * position};
 }
@@ -141,8 +141,8 @@ public:
         for (uint32_t y = 0; y < m_blocksY; ++y) {
             for (uint32_t x = 0; x < m_blocksX; ++x) {
                 const uint32_t nextX = (x + 1) % m_blocksX, nextY = (y + 1) % m_blocksY;
-                const BlockColours topLeft = GetColours(x, y), topRight = GetColours(nextX, y);
-                const BlockColours bottomLeft = GetColours(x, nextY), bottomRight = GetColours(nextX, nextY);
+                const BlockColors topLeft = GetColors(x, y), topRight = GetColors(nextX, y);
+                const BlockColors bottomLeft = GetColors(x, nextY), bottomRight = GetColors(nextX, nextY);
                 for (uint32_t row = 0; row < 4; ++row) {
                     const uint32_t pixelY = (y * 4 + 2 + row) % (m_blocksY * 4);
                     if (pixelY >= height) continue;
@@ -157,14 +157,14 @@ public:
 
 private:
     template <uint32_t kBytesPerPixel>
-    void DecodeRow(const BlockColours& left, const BlockColours& right, uint32_t firstX, uint32_t width,
+    void DecodeRow(const BlockColors& left, const BlockColors& right, uint32_t firstX, uint32_t width,
                    const uint8_t* weights, uint8_t* pixels) const {
         const uint32_t lastX = m_pitch - 1;  // all ones, as sides are powers of two
         for (uint32_t i = 0; i < kBlockWidth; ++i) {
             const uint32_t x = (firstX + i) & lastX;
             if (x >= width) continue;
-            const uint32_t colour = Mix(Interpolate(left, right, kBlockWidth, i), weights[x]);
-            std::memcpy(pixels + x * kBytesPerPixel, &colour, kBytesPerPixel);
+            const uint32_t color = Mix(Interpolate(left, right, kBlockWidth, i), weights[x]);
+            std::memcpy(pixels + x * kBytesPerPixel, &color, kBytesPerPixel);
         }
     }
 
@@ -177,8 +177,8 @@ private:
             index |= (y >> i & 1) << 2 * i | (x >> i & 1) << (2 * i + 1);
         return m_source + size_t(index) * 8;
     }
-    BlockColours GetColours(uint32_t x, uint32_t y) const {
-        return ReadColours(Read<uint32_t>(GetBlock(x, y) + 4));
+    BlockColors GetColors(uint32_t x, uint32_t y) const {
+        return ReadColors(Read<uint32_t>(GetBlock(x, y) + 4));
     }
 
     void ReadBlockWeights(const uint8_t* block, uint8_t* weights) const {
@@ -223,18 +223,18 @@ private:
         }
     }
 
-    static uint32_t Mix(const BlockColours& colours, uint8_t weight) {
+    static uint32_t Mix(const BlockColors& colors, uint8_t weight) {
         const uint32_t eighths = weight % kTransparent;
-        const Channels mixed = ToBytes(colours.a) * (8 - eighths) + ToBytes(colours.b) * eighths;
+        const Channels mixed = ToBytes(colors.a) * (8 - eighths) + ToBytes(colors.b) * eighths;
         const uint32_t alpha = weight >= kTransparent ? 0 : mixed >> 51 & 255;
         return (mixed >> 3 & 255) | (mixed >> 19 & 255) << 8 | (mixed >> 35 & 255) << 16 | alpha << 24;
     }
     /// The sums of the enlargement as values up to 255.
     static Channels ToBytes(Channels sums) {
         constexpr uint32_t kExtraBits = kBlockWidth == 8 ? 1 : 0;
-        const Channels colour = sums & kColourMask;
+        const Channels color = sums & kColorMask;
         const uint64_t alpha = sums >> (48 + kExtraBits);
-        return (colour >> (1 + kExtraBits) & 0x00FF00FF00FF) + (colour >> (6 + kExtraBits) & 0x000700070007) +
+        return (color >> (1 + kExtraBits) & 0x00FF00FF00FF) + (color >> (6 + kExtraBits) & 0x000700070007) +
                ((alpha + (alpha >> 4)) << 48);
     }
 

@@ -8,13 +8,14 @@
 namespace Corvane::EngineCore {
 
 using ImageCodec::Read;
+using ImageCodec::Write;
 
 namespace {
 
 constexpr uint32_t kHeaderSize = 18;
 constexpr uint32_t kLongestPacket = 128;
 
-enum ImageType : uint8_t { kTrueColour = 2, kRunLengthTrueColour = 10 };
+enum ImageType : uint8_t { kTrueColor = 2, kRunLengthTrueColor = 10 };
 
 /// Copies pixels out of run-length packets, which may run on from one row into the next.
 template <uint32_t kBytesPerPixel>
@@ -66,8 +67,8 @@ uint8_t* EncodePackets(uint32_t width, const uint8_t* row, uint8_t* output) {
 
 bool ImageUtils::ReadHeaderInfosTGA(const uint8_t* data, uint32_t size, Header& header) {
     if (!data || size < kHeaderSize) return false;
-    const uint8_t colourMapType = data[1], imageType = data[2], depth = data[16];
-    if (colourMapType != 0 || (imageType != kTrueColour && imageType != kRunLengthTrueColour)) return false;
+    const uint8_t colorMapType = data[1], imageType = data[2], depth = data[16];
+    if (colorMapType != 0 || (imageType != kTrueColor && imageType != kRunLengthTrueColor)) return false;
     if (depth != 24 && depth != 32) return false;
 
     header = {};
@@ -79,8 +80,8 @@ bool ImageUtils::ReadHeaderInfosTGA(const uint8_t* data, uint32_t size, Header& 
     if (size < header.dataOffset) return false;
 
     const uint64_t pixels = uint64_t(header.width) * header.height;
-    const uint64_t needed = imageType == kTrueColour ? pixels * header.bytesPerPixel
-                                                     : pixels / kLongestPacket * (1 + header.bytesPerPixel);
+    const uint64_t needed = imageType == kTrueColor ? pixels * header.bytesPerPixel
+                                                    : pixels / kLongestPacket * (1 + header.bytesPerPixel);
     return ImageCodec::CheckSize(header, needed, size - header.dataOffset);
 }
 
@@ -90,7 +91,7 @@ bool ImageUtils::DecompressTGA(const uint8_t* data, uint32_t size, const Header&
 
     const uint8_t* source = data + own.dataOffset;
     const Format storedFormat = own.bytesPerPixel == 4 ? kBGRA : kBGR;
-    if (data[2] == kRunLengthTrueColour) {
+    if (data[2] == kRunLengthTrueColor) {
         const uint8_t* pixelsEnd = pixels + size_t(own.width) * own.height * own.bytesPerPixel;
         const auto decode = own.bytesPerPixel == 4 ? DecodePackets<4> : DecodePackets<3>;
         if (!decode(source, data + size, pixels, pixelsEnd)) return false;
@@ -104,8 +105,8 @@ bool ImageUtils::DecompressTGA(const uint8_t* data, uint32_t size, const Header&
 
 bool ImageUtils::CompressTGA(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
                              Buffer& file, bool runLength, bool keepChannelOrder) {
-    if (!pixels || (bytesPerPixel != 3 && bytesPerPixel != 4) || !ImageCodec::IsValidSize(width, height))
-        return false;
+    const Format format = ImageCodec::GetPixelFormat(width, height, bytesPerPixel, pixels);
+    if (format == kNoFormat) return false;
 
     const uint32_t rowBytes = width * bytesPerPixel;
     // At worst a row is raw packets only.
@@ -114,29 +115,14 @@ bool ImageUtils::CompressTGA(uint32_t width, uint32_t height, uint32_t bytesPerP
     if (!file.AddData(kHeaderSize + (rowBytes + packetsPerRow) * height, nullptr)) return false;
 
     uint8_t* output = file.GetData() + start;
-    const uint8_t header[kHeaderSize] = {0,
-                                         0,
-                                         runLength ? kRunLengthTrueColour : kTrueColour,
-                                         0,
-                                         0,
-                                         0,
-                                         0,
-                                         0,
-                                         0,
-                                         0,
-                                         0,
-                                         0,
-                                         uint8_t(width),
-                                         uint8_t(width >> 8),
-                                         uint8_t(height),
-                                         uint8_t(height >> 8),
-                                         uint8_t(8 * bytesPerPixel),
-                                         0};
-    std::memcpy(output, header, kHeaderSize);
+    std::memset(output, 0, kHeaderSize);
+    output[2] = runLength ? kRunLengthTrueColor : kTrueColor;
+    Write(output + 12, uint16_t(width));
+    Write(output + 14, uint16_t(height));
+    output[16] = uint8_t(8 * bytesPerPixel);
     output += kHeaderSize;
 
-    const Format format = bytesPerPixel == 4 ? kRGBA : kRGB;
-    const Format storedFormat = keepChannelOrder ? format : bytesPerPixel == 4 ? kBGRA : kBGR;
+    const Format storedFormat = keepChannelOrder ? format : format == kRGBA ? kBGRA : kBGR;
     if (!runLength) return Convert(width, height, pixels, format, output, storedFormat);
 
     Buffer row;

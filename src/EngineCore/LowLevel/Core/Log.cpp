@@ -6,7 +6,6 @@
 #include <memory>
 #include <mutex>
 
-#include "EngineCore/LowLevel/Core/CategoryNames.h"
 #include "EngineCore/LowLevel/Core/String.h"
 
 namespace Corvane::EngineCore {
@@ -25,16 +24,16 @@ Output& GetOutput() {
     return output;
 }
 
-CategoryNames& GetNames() {
-    static CategoryNames names = {
-        {Log::kDebug, "Debug"},         {Log::kRendering, "Rendering"},
-        {Log::kLoadSave, "Load/Save"},  {Log::kImportExport, "Import/Export"},
-        {Log::kScripting, "Scripting"}, {Log::kGame, "Game"},
-        {Log::kSound, "Sound"},         {Log::kHUD, "HUD"},
-        {Log::kAnimation, "Animation"}, {Log::kNetwork, "Network"},
-    };
-    return names;
-}
+constexpr struct {
+    int category;
+    const char* name;
+} kCategories[] = {
+    {Log::kDebug, "Debug"},         {Log::kRendering, "Rendering"},
+    {Log::kLoadSave, "Load/Save"},  {Log::kImportExport, "Import/Export"},
+    {Log::kScripting, "Scripting"}, {Log::kGame, "Game"},
+    {Log::kSound, "Sound"},         {Log::kHUD, "HUD"},
+    {Log::kAnimation, "Animation"}, {Log::kNetwork, "Network"},
+};
 
 void CallBack(int category, const char* text) {
     // A callback that logs is not called for its own lines.
@@ -129,11 +128,13 @@ bool Log::SetOutputFile(const char* path) {
     return true;
 }
 
-void Log::RegisterCategory(int category, const char* name) {
-    GetNames().Set(category, name);
-}
 const char* Log::GetCategoryName(int category) {
-    return GetNames().Get(category);
+    for (const auto& known : kCategories) {
+        if (known.category == category) return known.name;
+    }
+    static thread_local char number[16];
+    std::snprintf(number, sizeof(number), "%d", category);
+    return number;
 }
 
 }  // namespace Corvane::EngineCore

@@ -33,8 +33,7 @@ public:
     /// Starts a new log file; a null path closes the current one.
     static bool SetOutputFile(const char* path);
 
-    static void RegisterCategory(int category, const char* name);
-    /// The registered name, or the number as a text.
+    /// The name, or the number as a text that holds until this thread asks again.
     static const char* GetCategoryName(int category);
 };
 

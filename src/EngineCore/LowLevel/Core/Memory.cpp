@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "EngineCore/LowLevel/Core/CategoryNames.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 #ifdef __SANITIZE_ADDRESS__
@@ -27,30 +26,11 @@ struct Counters {
     }
 };
 
-constinit Counters asked[256] = {};
-constinit Counters givenBack = {};
+constinit Counters s_asked[256] = {};
+constinit Counters s_givenBack = {};
 
 // No machine has more; a sanitizer stops the program where the system's allocator gives null.
 constexpr size_t kLargestBlock = size_t(1) << 39;
-
-CategoryNames& GetNames() {
-    static CategoryNames names = {
-        {Memory::kAI, "AI"},
-        {Memory::kAnimations, "Animations"},
-        {Memory::kDynamics, "Dynamics"},
-        {Memory::kMeshes, "Meshes"},
-        {Memory::kMessages, "Messages"},
-        {Memory::kNavigation, "Navigation"},
-        {Memory::kNetwork, "Network"},
-        {Memory::kSectoring, "Sectoring"},
-        {Memory::kShaders, "Shaders"},
-        {Memory::kSounds, "Sounds"},
-        {Memory::kStrings, "Strings"},
-        {Memory::kTerrain, "Terrain"},
-        {Memory::kTextures, "Textures"},
-    };
-    return names;
-}
 
 void LogExhausted(size_t size, const char* file, unsigned line) {
     // Not Log::ErrorF, which may need memory itself.
@@ -62,8 +42,8 @@ void LogExhausted(size_t size, const char* file, unsigned line) {
 
 size_t GetHeld(std::atomic<size_t> Counters::*counter) {
     // In this order a block that another thread frees meanwhile can't make the result negative.
-    size_t held = -(givenBack.*counter).load();
-    for (const Counters& counters : asked) held += counters.*counter;
+    size_t held = -(s_givenBack.*counter).load();
+    for (const Counters& counters : s_asked) held += counters.*counter;
     return held;
 }
 
@@ -75,7 +55,7 @@ void* Memory::OptimizedMalloc(size_t size, uint8_t category, const char* file, u
         LogExhausted(size, file, line);
         return nullptr;
     }
-    asked[category].Add(size);
+    s_asked[category].Add(size);
     return block;
 }
 
@@ -89,7 +69,7 @@ void Memory::OptimizedFree(void* block, size_t size) {
         std::abort();
     }
 #endif
-    givenBack.Add(size);
+    s_givenBack.Add(size);
     std::free(block);
 }
 
@@ -100,15 +80,8 @@ size_t Memory::GetAllocCount() {
     return GetHeld(&Counters::blocks);
 }
 
-void Memory::RegisterCategory(uint8_t category, const char* name) {
-    GetNames().Set(category, name);
-}
-const char* Memory::GetCategoryName(uint8_t category) {
-    return GetNames().Get(category);
-}
-
 Memory::CategoryStatistics Memory::GetCategoryStatistics(uint8_t category) {
-    return {asked[category].blocks, asked[category].bytes};
+    return {s_asked[category].blocks, s_asked[category].bytes};
 }
 
 }  // namespace Corvane::EngineCore

@@ -50,8 +50,6 @@ public:
     static size_t GetAllocSize();
     static size_t GetAllocCount();
 
-    static void RegisterCategory(uint8_t category, const char* name);
-    static const char* GetCategoryName(uint8_t category);
     static CategoryStatistics GetCategoryStatistics(uint8_t category);
 
 private:

@@ -28,7 +28,7 @@ bool Octree::Split(uint32_t node, uint32_t levelsLeft) {
     const Node parent = m_nodes[node];
     if (levelsLeft <= 1 || parent.triangleCount <= kFewTriangles) return true;
 
-    Triangle* const end = m_triangles.GetData() + parent.firstTriangle + parent.triangleCount;
+    Triangle* end = m_triangles.GetData() + parent.firstTriangle + parent.triangleCount;
     Triangle* begin = end - parent.triangleCount;
     // The sum of the corners stands for the triangle's middle.
     const auto getPlace = [](const Triangle& t) { return t.corners[0] + t.corners[1] + t.corners[2]; };
@@ -43,7 +43,7 @@ bool Octree::Split(uint32_t node, uint32_t levelsLeft) {
     const uint32_t firstChild = m_nodes.GetCount();
     while (begin != end) {
         const int octant = getOctant(*begin);
-        Triangle* const next =
+        Triangle* next =
             std::partition(begin, end, [&](const Triangle& t) { return getOctant(t) == octant; });
         const uint32_t first = uint32_t(begin - m_triangles.GetData()), count = uint32_t(next - begin);
         // Triangles that can't be told apart stay together.

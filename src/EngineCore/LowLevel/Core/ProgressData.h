@@ -8,7 +8,7 @@ namespace Corvane::EngineCore {
 
 /// How far a long operation is. An operation may run parts of itself under child progresses, one at a time.
 class ProgressData {
-  public:
+public:
     /// Called on the operation's own thread, for its children too.
     using Callback = void (*)();
 
@@ -34,7 +34,7 @@ class ProgressData {
     void StopProgress() { m_stopped = true; }
     bool IsProgressStopped() const { return m_stopped || (m_parent && m_parent->IsProgressStopped()); }
 
-  private:
+private:
     void Notify() const;
 
     ProgressData* m_parent;

@@ -6,7 +6,7 @@ namespace Corvane::EngineCore {
 
 /// A dynamically loaded library; closed with the object.
 class SharedLibrary {
-  public:
+public:
     SharedLibrary() = default;
     SharedLibrary(SharedLibrary&& other) noexcept : m_handle(std::exchange(other.m_handle, nullptr)) {}
     SharedLibrary& operator=(SharedLibrary&& other) noexcept {
@@ -21,7 +21,7 @@ class SharedLibrary {
     /// The symbol's address, or null.
     void* GetSymbol(const char* name) const;
 
-  private:
+private:
     void* m_handle = nullptr;
 };
 

@@ -111,10 +111,8 @@ public:
     /// Writes `ending` over the last characters.
     String& ReplaceEndChars(const char* ending);
     String& Replace(char from, char to);
-    /// Replaces every occurrence, from left to right. With `wholeWords`, only those that stand between
-    /// separators or the ends of the text.
-    String& Replace(const char* pattern, const char* replacement, bool wholeWords = false,
-                    const char* separators = "");
+    /// Replaces every occurrence, from left to right.
+    String& Replace(const char* pattern, const char* replacement);
     String& TrimRight(const char* characters);
     String& ToLower();
     String& ToUpper();

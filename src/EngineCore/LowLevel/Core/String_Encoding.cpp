@@ -62,9 +62,8 @@ bool DecodeReference(const String& reference, String& result) {
     return false;
 }
 
-int GetHexadecimalDigit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    return std::isxdigit(uint8_t(c)) ? std::tolower(c) - 'a' + 10 : -1;
+int GetDigitValue(char hexadecimal) {
+    return hexadecimal <= '9' ? hexadecimal - '0' : std::tolower(hexadecimal) - 'a' + 10;
 }
 
 }  // namespace
@@ -96,7 +95,7 @@ String& String::URLDecode() {
             *write++ = *read == '+' ? ' ' : *read;
             continue;
         }
-        const int byte = GetHexadecimalDigit(read[1]) * 16 + GetHexadecimalDigit(read[2]);
+        const int byte = GetDigitValue(read[1]) * 16 + GetDigitValue(read[2]);
         // A zero would cut the text off.
         if (byte) *write++ = char(byte);
         read += 2;

@@ -145,25 +145,13 @@ bool String::FindFirstMatching(const char* pattern, uint32_t& matchStart, uint32
     return false;
 }
 
-String& String::Replace(const char* pattern, const char* replacement, bool wholeWords,
-                        const char* separators) {
-    const uint32_t length = pattern ? uint32_t(std::strlen(pattern)) : 0;
-    const auto isBorder = [&](uint32_t position) {
-        return position >= GetLength() || std::strchr(separators, GetText()[position]);
-    };
+String& String::Replace(const char* pattern, const char* replacement) {
     String result;
     uint32_t done = 0;
-    for (int found = FindFirst(pattern); found >= 0;) {
-        const auto position = uint32_t(found);
-        // Position -1 lies outside as well.
-        if (wholeWords && !(isBorder(position - 1) && isBorder(position + length))) {
-            found = FindFirst(pattern, position + 1);
-            continue;
-        }
-        result.AddData(position - done, GetText() + done);
+    for (int found; (found = FindFirst(pattern, done)) >= 0;) {
+        result.AddData(uint32_t(found) - done, GetText() + done);
         result += replacement;
-        done = position + length;
-        found = FindFirst(pattern, done);
+        done = uint32_t(found) + uint32_t(std::strlen(pattern));
     }
     if (done == 0) return *this;
     result.AddData(GetLength() - done, GetText() + done);

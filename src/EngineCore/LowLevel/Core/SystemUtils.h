@@ -8,7 +8,7 @@ namespace Corvane::EngineCore {
 
 /// What the engine asks about the machine and the system, cached where it doesn't change.
 class SystemUtils {
-  public:
+public:
     struct LocalTime {
         uint16_t year;       ///< since 1900
         uint16_t month;      ///< 0 to 11

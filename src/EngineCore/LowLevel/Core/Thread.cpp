@@ -12,7 +12,7 @@ bool Thread::Start() {
     if (m_running.exchange(true)) return true;
 
     const auto run = [](void* self) -> void* {
-        Thread* const thread = static_cast<Thread*>(self);
+        Thread* thread = static_cast<Thread*>(self);
         thread->Run();
         // The last touch: from here on, the object may be gone.
         thread->m_running = false;

@@ -9,10 +9,10 @@ namespace Corvane::EngineCore {
 
 /// A detached system thread. A class whose `Run` uses its own members calls `Wait` in its destructor.
 class Thread {
-  public:
+public:
     /// Not recursive. Works with std::lock_guard.
     class Mutex : public std::mutex {
-      public:
+    public:
         void Lock() { lock(); }
         void Unlock() { unlock(); }
         bool TryLock() { return try_lock(); }
@@ -36,10 +36,10 @@ class Thread {
 
     static void Sleep(unsigned milliseconds);
 
-  protected:
+protected:
     virtual void Run() = 0;
 
-  private:
+private:
     std::atomic<bool> m_running = false;
     float m_priority = 0;
     StaticString<64> m_name;

@@ -101,10 +101,11 @@ bool GFXMaterial::Load() {
     if (!OpenForLoadAndCheckHeader(file, version, kVersion)) return false;
 
     uint8_t effectType = FPUConfig::kBaseOnly;
+    uint32_t unused;
     if (version >= 6)
         file >> effectType;
     else
-        file.SetPosition(file.GetPosition() + 4);
+        file >> unused;
     if (version == 6 || version == 7) ++effectType;
     textureEffectType =
         effectType < FPUConfig::kEffectTypeCount ? TextureEffectType(effectType) : FPUConfig::kBaseOnly;

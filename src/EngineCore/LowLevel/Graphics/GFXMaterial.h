@@ -30,7 +30,7 @@ public:
         kNormalMapUseBaseMapUVs = 1 << 23,
         kSpecularMapUseBaseMapUVs = 1 << 24,
         kUseFresnelOpacity = 1 << 30,            ///< opaque at grazing angles
-        kUseFresnelInvOpacity = 1u << 31,        ///< the other way round; comes and goes with the one above
+        kUseFresnelInvOpacity = 1u << 31,        ///< the other way round; needs the one above
         kUseZShellForTransparency = 1ull << 32,  ///< the depth is drawn before the colours
     };
     enum Map : uint8_t { kBaseMap, kEffectMap, kNormalMap, kSpecularMap, kMapCount };

@@ -18,8 +18,6 @@ public:
 
     GFXVertexBuffer* GetBuffer() const { return m_buffer; }
     uint32_t GetVertexCount() const { return m_buffer ? m_buffer->GetCount() : 0; }
-    /// The first vertex of the last batch.
-    uint32_t GetBatchStart() const { return m_buffer ? m_buffer->GetDrawFirst() : 0; }
 
 private:
     Ref<GFXVertexBuffer> m_buffer;

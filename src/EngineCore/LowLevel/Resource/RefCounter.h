@@ -26,8 +26,8 @@ private:
     uint32_t m_refCount = 1;
 };
 
-/// Holds one reference. Assigning a pointer adds a reference and releases the old one; `Adopt` takes over a reference
-/// that the caller has.
+/// Holds one reference. Assigning a pointer adds a reference and releases the old one; `Adopt` takes over a
+/// reference that the caller has.
 template <typename T>
 class Ref {
 public:

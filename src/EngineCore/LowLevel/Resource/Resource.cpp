@@ -47,6 +47,7 @@ bool Resource::AddReference(uint32_t type, ResourceRefs& refs, bool onlyModified
 }
 
 bool Resource::Duplicate(const String& newName) {
+    if (!FileUtils::StaysInside(newName)) return false;
     const String& workPath = EngineEnvironment::Get().workPath;
     bool hasCopied = false;
     for (uint32_t i = 0; i < ResourceFactory::GetExtensionCount(m_type); ++i) {
@@ -83,11 +84,12 @@ bool Resource::OpenForSave(File& file, bool binary) const {
         Log::Warning(Log::kLoadSave, "Trying to save a resource with no file name");
         return false;
     }
-    if (!HasFlag(kCanBeSaved)) {
+    // Scripts name what they save, and must not reach files outside of the work path.
+    const String path = ResourceFactory::GetFilePath(m_type, GetNameForSave());
+    if (!HasFlag(kCanBeSaved) || !FileUtils::StaysInside(path)) {
         Log::Warning(Log::kLoadSave, "Trying to save a resource that cannot be saved");
         return false;
     }
-    const String path = ResourceFactory::GetFilePath(m_type, GetNameForSave());
     return file.OpenForSave(EngineEnvironment::Get().workPath + path, binary);
 }
 

@@ -1,5 +1,6 @@
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
+#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -134,7 +135,8 @@ Resource* ResourceFactory::CreateTemporaryResource(Resource::Type type) {
 }
 
 Resource* ResourceFactory::CreatePersistantResource(Resource::Type type, const String& name) {
-    if (name.IsEmpty()) {
+    // Names come from games and their scripts, and must not reach files outside of their folders.
+    if (name.IsEmpty() || !FileUtils::StaysInside(name)) {
         Log::Warning(Log::kLoadSave, "Bad resource file name");
         return nullptr;
     }

@@ -29,7 +29,8 @@ TEST_F(LUAMemoryWrapperTest, BlocksKeepTheirBytesOnTheWayThroughPoolsAndHeap) {
         block = static_cast<char*>(LUAMemoryWrapper_realloc(block, oldSize, size));
         ASSERT_TRUE(block);
         valid = std::min(valid, size);
-        for (size_t i = 0; i < valid; ++i) ASSERT_EQ(block[i], char(i)) << "after " << oldSize << " to " << size;
+        for (size_t i = 0; i < valid; ++i)
+            ASSERT_EQ(block[i], char(i)) << "after " << oldSize << " to " << size;
         for (size_t i = valid; i < size; ++i) block[i] = char(i);
         valid = oldSize = size;
         EXPECT_EQ(Memory::GetAllocSize() > heldBefore, size > 256);
@@ -44,8 +45,7 @@ TEST_F(LUAMemoryWrapperTest, AnExhaustedPoolLeavesItsRequestsToTheHeap) {
     while (LUAMemoryWrapper_GetMemoryPoolsLoad() < 1) {
         blocks.push_back(LUAMemoryWrapper_realloc(nullptr, 0, 8));
         // The load at which games collect garbage.
-        if (blocks.size() == 7782) EXPECT_LE(LUAMemoryWrapper_GetMemoryPoolsLoad(), 0.95f);
-        if (blocks.size() == 7783) EXPECT_GT(LUAMemoryWrapper_GetMemoryPoolsLoad(), 0.95f);
+        ASSERT_EQ(LUAMemoryWrapper_GetMemoryPoolsLoad() > 0.95f, blocks.size() >= 7783);
     }
     EXPECT_EQ(blocks.size(), 8192);
     EXPECT_EQ(Memory::GetAllocSize(), heldBefore);
@@ -62,7 +62,8 @@ TEST_F(LUAMemoryWrapperTest, MakingBlocksSmallerWorksWithoutMemory) {
     constexpr size_t kMegabyte = 1 << 20;
     std::vector<std::pair<void*, size_t>> blocks;
     for (size_t size = 1024 * kMegabyte; size >= 1; size /= 2) {
-        if (void* block = LUAMemoryWrapper_realloc(nullptr, 0, size + 256)) blocks.emplace_back(block, size + 256);
+        if (void* block = LUAMemoryWrapper_realloc(nullptr, 0, size + 256))
+            blocks.emplace_back(block, size + 256);
     }
     EXPECT_FALSE(LUAMemoryWrapper_realloc(nullptr, 0, 300 + 256));
 

@@ -61,7 +61,9 @@ std::string Compile(const char* text) {
     return code;
 }
 
-void StopLongRun(lua_State* lua, lua_Debug*) { luaL_error(lua, "too long"); }
+void StopLongRun(lua_State* lua, lua_Debug*) {
+    luaL_error(lua, "too long");
+}
 
 /// Runs a chunk, and afterwards the functions that it has left in the globals.
 bool Execute(const std::string& code) {
@@ -89,7 +91,8 @@ TEST(LuaChunkTest, TakesWhatLuaWritesAndNothingElse) {
     EXPECT_TRUE(IsIntactLuaChunk(code.data(), code.size()));
     EXPECT_TRUE(Execute(code));
 
-    for (size_t size = 0; size < code.size(); ++size) EXPECT_FALSE(IsIntactLuaChunk(code.data(), size)) << size;
+    for (size_t size = 0; size < code.size(); ++size)
+        EXPECT_FALSE(IsIntactLuaChunk(code.data(), size)) << size;
     EXPECT_FALSE(IsIntactLuaChunk((code + '\0').data(), code.size() + 1));
     EXPECT_FALSE(IsIntactLuaChunk(kScript, sizeof(kScript)));
 
@@ -109,6 +112,17 @@ TEST(LuaChunkTest, DamagedCodeIsRefusedOrHarmless) {
     }
     // Most of a chunk is names, numbers and lines, which may be anything.
     EXPECT_GT(loaded, 0);
+}
+
+TEST(LuaChunkTest, TextsThatAreMissingAreNoConstants) {
+    // A text is stored with its size; the empty one has its terminating zero.
+    std::string code = Compile("x = ''");
+    const std::string emptyText = {LUA_TSTRING, 1, 0, 0, 0, 0, 0, 0, 0, 0};
+    const size_t position = code.find(emptyText);
+    ASSERT_NE(position, std::string::npos);
+    code.replace(position, emptyText.size(), {LUA_TSTRING, 0, 0, 0, 0, 0, 0, 0, 0});
+    EXPECT_TRUE(IsIntactLuaChunk(code.data(), code.size()));
+    EXPECT_FALSE(Execute(code));
 }
 
 }  // namespace

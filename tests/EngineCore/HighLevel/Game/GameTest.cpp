@@ -4,6 +4,7 @@
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "tests/Support/AITest.h"
 #include "tests/Support/FakeParts.h"
 #include "tests/Support/LogCapture.h"
@@ -100,6 +101,9 @@ TEST_F(GameTest, AnOverlayMovieTakesTheInput) {
     EXPECT_EQ(RunFrame(), "stop input video hud.cursor onEnterFrame hud sound movie");
     isPlaying = false;
     EXPECT_EQ(RunFrame(), "input video host.stop hud.input onEnterFrame hud sound movie");
+    // The engine plays what the host refuses.
+    EXPECT_TRUE(m_game->PlayOverlayExternalMovie("Other.ogg"));
+    EXPECT_EQ(TakeNotes(), "file:Other.ogg");
 }
 
 TEST_F(GameTest, StopsAndRestartsAtTheNextFrame) {
@@ -309,6 +313,13 @@ TEST_F(GameTest, OptionsReachTheirParts) {
     EXPECT_EQ(get(kOptionDynamicShadowsBufferSize, 1000).shadowMapSize, 4096);
     EXPECT_EQ(log.Take().size(), 2u);
     EXPECT_FALSE(get(kOptionHardwareOcclusion, 0).occlusionCulling);
+
+    GFXDevice& device = *Kernel::GetInstance()->GetGFXDevice();
+    device.EditCapabilities().maxAnisotropy = 8;
+    for (const auto& [level, most] : {std::pair(4u, 4u), {5, 4}, {16, 8}}) {
+        m_game->SetOption(kOptionTexturesAnisotropyLevel, level, true);
+        EXPECT_EQ(device.GetAnisotropyLevel(), most);
+    }
 
     uint32_t told = 0;
     m_game->GetHostCallbacks().option = [&](uint32_t option, uint32_t value) { told = option * 100 + value; };

@@ -123,6 +123,12 @@ TEST_F(SceneTest, RemovesWhatIsTemporary) {
     group->GetGroupAttributes()->AddSubObject(Add(), false);
     group->SetStatus(Object::kStatusTemporary, true);
     m_scene->AddObject(Make(0, 0x80000008));
+    constexpr auto kAny = Object::kTypeAny;
+    EXPECT_EQ(m_scene->SearchObjectCount(kAny), 4u);
+    EXPECT_EQ(m_scene->SearchObjectCount(Object::kTypeDummy), 3u);
+    EXPECT_EQ(m_scene->SearchTemporaryObjectCount(kAny), 2u);
+    EXPECT_EQ(m_scene->SearchInGroupObjectCount(kAny), 1u);
+    EXPECT_EQ(m_scene->SearchSaveableObjectCount(kAny), 1u);
     EXPECT_TRUE(m_scene->RemoveAllTemporaryObjects());
     EXPECT_THAT(GetIDs(m_scene->GetObjectList(Object::kTypeAny)), ElementsAre(1));
 }

@@ -163,23 +163,26 @@ TEST_F(SceneFrameTest, IdleObjectsMissNothing) {
     }
 
     uint32_t idleCount = 0;
+    Vector3 step;
     for (int frame = 0; frame < 2000; ++frame) {
         SCOPED_TRACE(frame);
         if (frame % 10 == 0) {
             const auto& [object, twin] = pairs[random.Below(uint32_t(pairs.size()))];
             changeAnything(object, twin);
         }
-        // The camera walks, and jumps from time to time.
+        // The camera walks, and jumps from time to time. Time may stand still.
+        if (frame % 100 == 0) step = random.Vector(-2, 2);
         const Vector3 oldEye = m_camera->GetTransform().ComputeGlobalTranslation();
-        const Vector3 eye = frame % 500 == 0 ? random.Vector(-300, 300) : oldEye + random.Vector(-1, 1);
+        const Vector3 eye = frame % 500 == 0 ? random.Vector(-300, 300) : oldEye + step;
+        const float seconds = frame % 3 ? 0.1f : 0;
         Place(m_camera, eye);
         const Frustum& frustum = m_camera->GetCameraAttributes()->GetFrustum();
         for (const auto& [object, twin] : pairs) idleCount += object->HasRuntime(Object::kRuntimeIdle);
-        m_scene->RunOneFrame(0.1f);
+        m_scene->RunOneFrame(seconds);
 
         for (const auto& [object, twin] : pairs) {
             const float distance = eye.DistTo(twin->GetBoundingSphere().center);
-            twin->UpdateDistanceClipping(distance, 0.1f);
+            twin->UpdateDistanceClipping(distance, seconds);
             const bool isNear = !twin->HasStatus(Object::kStatusActivatedByDistance) ||
                                 distance < twin->GetDistances().activation;
             const bool isInView =

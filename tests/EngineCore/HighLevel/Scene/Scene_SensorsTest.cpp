@@ -18,9 +18,6 @@ protected:
     SceneSensorsTest() {
         m_model =
             CreateModel("Model", {}, {"onSensorCollisionBegin", "onSensorCollision", "onSensorCollisionEnd"});
-        // Messages reach objects of loaded scenes only.
-        m_scene->Save();
-        m_scene->Load();
     }
 
     Object* AddSensor(uint32_t id, uint8_t sensorID, const Vector3& place, bool hasAI = true) {
@@ -74,6 +71,15 @@ protected:
     }
 
     Ref<AIModel> m_model;
+};
+
+/// Objects on both sides of the origin can't meet.
+class TwoSectors : public SceneSectorManager {
+public:
+    void UpdateObject(Object* object) override {
+        object->SetSector(object->GetBoundingSphere().center.x > 0);
+    }
+    bool AreSectorsOverlapping(int a, int b) const override { return a == b; }
 };
 
 }  // namespace
@@ -163,6 +169,18 @@ TEST_F(SceneSensorsTest, ShapesMeetWhereTheyAre) {
         const std::vector<std::string> events = RunFrame();
         EXPECT_EQ(std::count(events.begin(), events.end(), "1  0 2 0"), row.doMeet);
     }
+}
+
+TEST_F(SceneSensorsTest, SectorsKeepThemApart) {
+    Scene::SetPartCreator(ScenePart::kSectors,
+                          []() -> std::unique_ptr<ScenePart> { return std::make_unique<TwoSectors>(); });
+    m_scene = Ref<Scene>::Adopt(Scene::GetFactory()->CreateTemporaryScene());
+    Scene::SetPartCreator(ScenePart::kSectors, nullptr);
+    AddSensor(1, 0, {0.5f, 0, 0});
+    Object* other = AddSensor(2, 0, {-0.5f, 0, 0}, false);
+    EXPECT_THAT(RunFrame(), ElementsAre());
+    Move(other, {0.1f, 0, 0});
+    EXPECT_THAT(RunFrame(), ElementsAre("1 Begin 0 2 0", "1  0 2 0"));
 }
 
 /// However the objects are scattered, all pairs are found, in the same order.

@@ -10,6 +10,18 @@
 
 namespace Corvane::EngineCore {
 
+/// A type of the package's own: a script names it by a mesh and a number from 0 to 2.
+struct TestCorner {
+    float size;
+};
+static TestCorner corners[] = {{10}, {11}, {12}};
+
+static TestCorner* ReadArgument(ArgumentType<TestCorner&>, const ScriptCall& call, uint32_t& position) {
+    const GFXMesh* mesh = ReadArgument(ArgumentType<GFXMesh*>(), call, position);
+    const uint32_t index = ReadArgument(ArgumentType<uint32_t>(), call, position);
+    return mesh && index < std::size(corners) ? &corners[index] : nullptr;
+}
+
 namespace {
 
 // Objects of the engine, as far as handles go: nothing looks inside.
@@ -42,6 +54,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"hasMesh", "bYes", "hMesh", [](const GFXMesh* argument) { return argument != nullptr; }},
     {"getSize", "x, y, nScale", "hMesh", [](GFXMesh&) { return std::tuple(Vector2(2, 3), 4); },
      Else<1, 1, -1>},
+    {"getCornerSize", "nSize", "hMesh, nCorner, nFactor",
+     [](const TestCorner& corner, float factor) { return corner.size * factor; }, Else<-1>},
     {"findPoint", "x, y, z", "bFound",
      [](bool found) { return found ? std::optional(Vector3(1, 2, 3)) : std::nullopt; }},
     {"setMesh", "", "hMesh", [](GFXMesh&) {}},
@@ -111,6 +125,9 @@ TEST_F(ScriptPackageTest, ArgumentsAndResultsFollowTheTypesOfTheBody) {
         {"hasMesh", "'x'", "false;"},
         {"getSize", "test.getMesh(true)", "2;3;4;"},
         {"getSize", "nil", "1;1;-1;"},
+        {"getCornerSize", "test.getMesh(true), 2, 0.5", "6;"},
+        {"getCornerSize", "test.getMesh(true), 3, 0.5", "-1;"},
+        {"getCornerSize", "nil, 0, 1", "-1;"},
         {"findPoint", "true", "1;2;3;"},
         {"findPoint", "false", "nil;nil;nil;"},
         {"setMesh", "nil", ""},

@@ -9,7 +9,7 @@ namespace {
 
 /// An element with the children a, b and c.
 class XMLNodeTest : public ::testing::Test {
-  protected:
+protected:
     XMLNodeTest() {
         for (const char* name : {"a", "b", "c"}) m_node.AppendChild(name);
     }

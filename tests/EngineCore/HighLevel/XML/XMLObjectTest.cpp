@@ -39,7 +39,7 @@ TEST(XMLObject, WritesItsLayout) {
     list->SetValue("late");
     game->AppendChild("last")->AppendAttr("x", "y");
     EXPECT_EQ(Write(object),
-              "\r\n<game name=\"A & \"B\"\" empty=\"\" >"
+              "\r\n<game name='A & \"B\"' empty=\"\" >"
               "\r\n\t<list>"
               "\r\n\t\t<item>1 < 2</item>"
               "\r\n\t\t<none/>late"
@@ -57,6 +57,7 @@ TEST(XMLObject, ReadsWhatAnyoneWrites) {
         {"\xEF\xBB\xBF\n <a  b = 'c'\n e=\"f>g\"\t></a >\n", "\r\n<a b=\"c\" e=\"f>g\" />"},
         {"<?xml version=\"1.0\"?><!DOCTYPE a [<!ENTITY b \"c\">]><!-- <x> --><a/>",
          "\r\n<?xml version=\"1.0\"?>\r\n<!DOCTYPE a [<!ENTITY b \"c\">]>\r\n<!-- <x> -->\r\n<a/>"},
+        {"<a b='\"' c=\"'\"/>", "\r\n<a b='\"' c=\"'\" />"},
         {"<a b=\"&quot;\">&lt;&#65;&amp;</a>", "\r\n<a b=\"&quot;\" >&lt;&#65;&amp;</a>"},
         {"<a><![CDATA[<b>]]</c>]]></a>", "\r\n<a>\r\n\t<![CDATA[<b>]]</c>]]>\r\n</a>"},
         // Blanks belong to a text, but not to the layout around elements.

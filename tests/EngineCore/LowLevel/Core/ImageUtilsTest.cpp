@@ -215,7 +215,7 @@ TEST(ImageUtilsTest, DecompressesR5G6B5) {
     EXPECT_THAT(pixels, ElementsAre(255, 0, 0, 0, 255, 0, 0, 0, 255, 132, 130, 132));
 }
 
-TEST(ImageUtilsTest, RefusesWhatIsNoColourPicture) {
+TEST(ImageUtilsTest, RefusesWhatIsNoColorPicture) {
     const Bytes grey = ReadFile("Grey.jpg");
     ASSERT_FALSE(grey.empty());
     Header header;

@@ -105,9 +105,6 @@ TEST(Log, NamesCategories) {
     EXPECT_STREQ(Log::GetCategoryName(Log::kNetwork), "Network");
     EXPECT_STREQ(Log::GetCategoryName(115), "115");
     EXPECT_STREQ(Log::GetCategoryName(-1), "-1");
-    Log::RegisterCategory(-1, "nowhere");
-    Log::RegisterCategory(99, "Test");
-    EXPECT_STREQ(Log::GetCategoryName(99), "Test");
 }
 
 }  // namespace Corvane::EngineCore

@@ -71,11 +71,4 @@ TEST(Memory, GivesNullWhenThereIsTooLittle) {
     EXPECT_EQ(Memory::AllocArray<uint64_t>(SIZE_MAX / 4), nullptr);
 }
 
-TEST(Memory, NamesCategories) {
-    EXPECT_STREQ(Memory::GetCategoryName(Memory::kStrings), "Strings");
-    EXPECT_STREQ(Memory::GetCategoryName(199), "199");
-    Memory::RegisterCategory(199, "Test");
-    EXPECT_STREQ(Memory::GetCategoryName(199), "Test");
-}
-
 }  // namespace Corvane::EngineCore

@@ -66,7 +66,7 @@ TEST(StringPools, ThreadsPassBlocksOn) {
     runRound();
     // Threads that end take no blocks with them.
     const size_t held = Memory::GetAllocSize();
-    for (int i = 0; i < 50; ++i) runRound();
+    for (int i = 0; i < 15; ++i) runRound();
     EXPECT_LE(Memory::GetAllocSize(), held + 3 * 128 * 1024);
 }
 

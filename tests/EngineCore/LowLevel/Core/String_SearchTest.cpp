@@ -115,8 +115,6 @@ TEST(String, ReplacesTexts) {
     // The occurrence begins inside of one that fails.
     EXPECT_EQ(String("aab").Replace("ab", "X"), "aX");
     EXPECT_EQ(String("ababac").Replace("abac", "X"), "abX");
-    EXPECT_EQ(String("on one,one").Replace("one", "two", true, " ,"), "on two,two");
-    EXPECT_EQ(String("one ones cone").Replace("one", "two", true, " "), "two ones cone");
 }
 
 TEST(String, FindsLuaPatterns) {

@@ -9,7 +9,7 @@ namespace {
 
 /// Runs until it may end.
 class Worker : public Thread {
-  public:
+public:
     ~Worker() override {
         m_mayEnd = true;
         Wait();
@@ -19,7 +19,7 @@ class Worker : public Thread {
     std::atomic<int> m_runs = 0;
     std::thread::id m_id;
 
-  private:
+private:
     void Run() override {
         m_id = std::this_thread::get_id();
         ++m_runs;

@@ -115,9 +115,10 @@ TEST_F(GFXMaterialTest, LoadsFilesOfEveryVersion) {
     const auto pixelMap = Add<GFXPixelMap>(Resource::kPixelMap, "PixelMap");
     for (uint8_t version = 1; version <= 20; ++version) {
         SCOPED_TRACE(int(version));
+        const uint8_t storedEffect = version % 2 ? 4 : 5;
         WriteFile(version, [&](File& file) {
             if (version <= 5) file << 0xDEADBEEFu;
-            if (version >= 6) file << uint8_t(4);
+            if (version >= 6) file << storedEffect;
             for (float i = 1; i <= 4 && version >= 14; ++i) file << i / 8;
             // A texture and, in the newest files, a pixel map, a clip as normal map, both modifiers, an
             // outline, and an alpha that is tested. Depth is not written.
@@ -148,12 +149,13 @@ TEST_F(GFXMaterialTest, LoadsFilesOfEveryVersion) {
         EXPECT_THAT(log.Take(), IsEmpty());
         EXPECT_FALSE(material->HasBeenModified());
 
-        const int effect = version <= 5 ? 1 : version <= 7 ? 5 : 4;
+        const int effect = version <= 5 ? 1 : version <= 7 ? storedEffect + 1 : storedEffect;
         EXPECT_EQ(material->textureEffectType, effect);
-        const float intensity = version >= 19 ? 1 / 8.f : 1;
-        EXPECT_THAT(material->textureEffectParameters,
-                    ElementsAre(intensity, version >= 14 ? 2 / 8.f : 1, version >= 14 ? 3 / 8.f : 1,
-                                version >= 14 ? 4 / 8.f : 1, version >= 16 ? 5 / 8.f : 1));
+        const bool hasIntensity = version >= 19 || (version >= 14 && effect == FPUConfig::kDistortion);
+        EXPECT_THAT(
+            material->textureEffectParameters,
+            ElementsAre(hasIntensity ? 1 / 8.f : 1, version >= 14 ? 2 / 8.f : 1, version >= 14 ? 3 / 8.f : 1,
+                        version >= 14 ? 4 / 8.f : 1, version >= 16 ? 5 / 8.f : 1));
         EXPECT_TRUE(material->HasOption(GFXMaterial::kUseOutline));
         EXPECT_EQ(material->HasOption(GFXMaterial::kUseDepthWrite), version <= 11);
         EXPECT_EQ(material->HasOption(GFXMaterial::kUseZShellForTransparency), version <= 19);

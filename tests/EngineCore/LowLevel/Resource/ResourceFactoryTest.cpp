@@ -77,11 +77,13 @@ TEST_F(ResourceFactoryTest, TellsWhyThereIsNoResource) {
     Testing::LogCapture log;
     TestMesh::s_onLoad = [](TestMesh&) { return false; };
     EXPECT_EQ(Get(""), nullptr);
+    EXPECT_EQ(Get("../../a"), nullptr);
     EXPECT_EQ(Get("a"), nullptr);
     EXPECT_EQ(m_factory.GetResource(Resource::kFont, "b"), nullptr);
     EXPECT_EQ(m_factory.GetResource(Resource::Type(200), "c"), nullptr);
     EXPECT_THAT(log.Take(),
-                ElementsAre(Pair(3, "Bad resource file name"), Pair(3, "Cannot load Resource 'a'"),
+                ElementsAre(Pair(3, "Bad resource file name"), Pair(3, "Bad resource file name"),
+                            Pair(3, "Cannot load Resource '../../a'"), Pair(3, "Cannot load Resource 'a'"),
                             Pair(3, "Cannot load Resource 'b'"), Pair(3, "Cannot load Resource 'c'")));
     EXPECT_EQ(m_factory.SearchResource(Resource::kMesh, "a"), nullptr);
     EXPECT_EQ(TestMesh::s_alive, 0);
@@ -146,6 +148,7 @@ TEST_F(ResourceFactoryTest, DuplicatesFilesUnderANewName) {
     EXPECT_EQ(m_folder.Read("Resources/Meshes/b.msh"), "content");
     EXPECT_EQ(m_factory.DuplicatePersistantResource(Resource::kMesh, "a", "b"), nullptr);
     EXPECT_EQ(m_factory.DuplicatePersistantResource(Resource::kMesh, "missing", "c"), nullptr);
+    EXPECT_EQ(m_factory.DuplicatePersistantResource(Resource::kMesh, "a", "../a"), nullptr);
 }
 
 TEST_F(ResourceFactoryTest, AsksPendingResourcesUntilTheyAreDone) {
@@ -250,7 +253,11 @@ TEST_F(ResourceFactoryTest, SavesOnlyNamedResourcesThatMayBeSaved) {
     mesh->SetName("a");
     mesh->SetFlag(Resource::kCanBeSaved, false);
     EXPECT_FALSE(mesh->OpenForSave(file, true));
+    mesh->SetFlag(Resource::kCanBeSaved, true);
+    mesh->SetName("../a");
+    EXPECT_FALSE(mesh->OpenForSave(file, true));
     EXPECT_THAT(log.Take(), ElementsAre(Pair(3, "Trying to save a resource with no file name"),
+                                        Pair(3, "Trying to save a resource that cannot be saved"),
                                         Pair(3, "Trying to save a resource that cannot be saved")));
     mesh->SetName("@@ImPOrT@@b");
     EXPECT_EQ(mesh->GetNameForSave(), "b");

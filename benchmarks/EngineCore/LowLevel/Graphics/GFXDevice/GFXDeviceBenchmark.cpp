@@ -1,24 +1,17 @@
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
 #include <GLES2/gl2.h>
-#include <SDL.h>
 #include <benchmark/benchmark.h>
 
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
-#include "Platform/Host/Window.h"
+#include "benchmarks/EngineCore/LowLevel/Graphics/BenchmarkDevice.h"
 
 namespace Corvane::EngineCore {
 namespace {
 
-/// A device with a textured rectangle ready to be drawn; null where there is no GL. Both stay until the
-/// program ends.
+/// The device with a textured rectangle ready to be drawn.
 GFXDevice* GetDevice() {
-    static GFXDevice* const device = []() -> GFXDevice* {
-        SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
-        Host::Window* window = Host::Window::Open("Corvane benchmarks", 64, 64, false).release();
-        auto* device = new GFXDevice;
-        return device->Init({0, 0, 64, 64, false, window}) ? device : nullptr;
-    }();
+    GFXDevice* device = GetBenchmarkDevice();
     if (!device) return nullptr;
 
     GFXDeviceContext& context = device->GetRenderTarget()->GetContext();

@@ -27,13 +27,11 @@ struct GFXCapabilities {
     uint32_t vertexUniformVectors = 0;
     uint32_t vertexAttributes = 0;
     uint32_t fragmentUniformVectors = 0;
-    uint32_t varyingVectors = 0;
     uint32_t maxAnisotropy = 0;  ///< 0 without anisotropic filtering
 
     bool hardwareRendering = false;
     bool vertexPrograms = false;
     bool fragmentPrograms = false;
-    bool multitexture = false;
     bool hardwareBuffers = false;
     bool dynamicHardwareBuffers = false;
     bool stencil = false;

@@ -13,16 +13,14 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-constexpr const char* kSeparator = "--------------------------------------------";
-
 void LogSystem() {
-    Log::Message(Log::kRendering, kSeparator);
+    Log::Message(Log::kRendering, GFXDevice::kLogSeparator);
     Log::MessageF(Log::kRendering, "size of uint8   : %d", int(sizeof(uint8_t)));
     Log::MessageF(Log::kRendering, "size of uint16  : %d", int(sizeof(uint16_t)));
     Log::MessageF(Log::kRendering, "size of uint32  : %d", int(sizeof(uint32_t)));
     Log::MessageF(Log::kRendering, "size of uint64  : %d", int(sizeof(uint64_t)));
     Log::MessageF(Log::kRendering, "size of uintptr : %d", int(sizeof(uintptr_t)));
-    Log::Message(Log::kRendering, kSeparator);
+    Log::Message(Log::kRendering, GFXDevice::kLogSeparator);
     Log::MessageF(Log::kRendering, "Primary display adapter : %s", GFXDevice::DetectPrimaryDisplayAdapter());
     const String driver = SystemUtils::GetDeviceVideoDriverVersionString();
     if (!driver.IsEmpty()) {
@@ -40,7 +38,7 @@ void LogDisplayModes() {
     }
     Array<GFXDevice::DisplayMode> modes;
     if (!GFXDevice::DetectValidDisplayModes(modes)) return;
-    Log::Message(Log::kRendering, kSeparator);
+    Log::Message(Log::kRendering, GFXDevice::kLogSeparator);
     Log::Message(Log::kRendering, "Valid display modes :");
     for (uint32_t i = 0; i < modes.GetCount(); ++i) {
         Log::MessageF(Log::kRendering, "%.2d) %d x %d", int(i), modes[i].width, modes[i].height);
@@ -79,8 +77,6 @@ bool GFXDevice::Init(const Window& window) {
     SetDefaultRenderTarget();
     Log::MessageF(Log::kRendering, "Window created : %dx%d", window.width, window.height);
 
-    m_genericVertexPrograms = m_capabilities.vertexPrograms;
-    m_genericFragmentPrograms = m_capabilities.fragmentPrograms;
     m_initialized = true;
     // Without them, only the draws that need them are missing.
     CreateDummyTexture();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "EngineCore/LowLevel/Core/Array.h"
@@ -51,11 +52,8 @@ public:
         /// The host's own handle; null when it has no window.
         void* container = nullptr;
     };
-    using VPUConfig = EngineCore::VPUConfig;
-    using FPUConfig = EngineCore::FPUConfig;
-    using VertexProgram = EngineCore::VertexProgram;
-    using FragmentProgram = EngineCore::FragmentProgram;
-    using LinkedProgram = EngineCore::LinkedProgram;
+    /// Stands between the paragraphs of the start-up log.
+    static constexpr const char* kLogSeparator = "--------------------------------------------";
 
     GFXDevice();
     GFXDevice(const GFXDevice&) = delete;
@@ -105,6 +103,9 @@ public:
     /// Degrees: 0, 90, 180 or -90.
     void SetViewportRotation(int16_t degrees) { m_viewportRotation = degrees; }
     int16_t GetViewportRotation() const { return m_viewportRotation; }
+    /// How sharp textures stay that are seen at a slant: 1, 2, 4, 8 or 16, and no more than the GPU can.
+    void SetAnisotropyLevel(uint32_t level) { m_anisotropyLevel = level; }
+    uint32_t GetAnisotropyLevel() const { return std::min(m_anisotropyLevel, m_capabilities.maxAnisotropy); }
 
     /// The render target's viewport in pixels of the surface that is drawn into, and from it the aspect
     /// ratio.
@@ -187,7 +188,7 @@ public:
     /// Points on a circle, in random order: cosine and sine in red and green, and again in blue and alpha.
     /// Made on first use; null when it could not be made.
     const GFXSurface* GetNoiseTexture();
-    /// A new material; stands in where a draw has none.
+    /// As new; stands in where a draw has no material.
     const GFXMaterial* GetDummyMaterial() const { return m_dummyMaterial; }
     /// What is drawn over a surface for each projector that reaches it. The projector's own map is the base
     /// map of the material, one of the attenuations its effect map.
@@ -202,7 +203,7 @@ public:
 
     // Programs: made on first use, from identifiers that tell what they must do.
 
-    /// 0 when generic programs are switched off.
+    /// 0 on a device without programs.
     uint32_t GetGenericVertexProgramID(const VPUConfig& config) const;
     uint32_t GetGenericFragmentProgramID(const FPUConfig& config) const;
     bool CreateGenericVertexProgram(uint32_t id);
@@ -282,6 +283,7 @@ private:
     GFXColor m_clearColor;
     uint8_t m_swapInterval = 0;
     int16_t m_viewportRotation = 0;
+    uint32_t m_anisotropyLevel = 1;
     float m_aspectRatio = 1;
     Timer m_timer;
     float m_time = 0;
@@ -297,11 +299,7 @@ private:
     Ref<GFXMaterial> m_dummyMaterial;
     ProjectorPass m_projectorPass;
 
-    bool m_genericVertexPrograms = false;
-    bool m_genericFragmentPrograms = false;
     bool m_dumpShaders = false;
-    VPUConfig m_vpuConfig;
-    FPUConfig m_fpuConfig;
     ProgramCache m_genericPrograms;
     ProgramCache m_specialPrograms;
 };

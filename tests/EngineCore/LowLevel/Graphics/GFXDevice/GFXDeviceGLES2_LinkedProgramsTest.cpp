@@ -123,6 +123,10 @@ struct RandomDraw {
         vertex.bHeightFog = hasFog && Maybe();
         vertex.bSecondUV = Maybe();
         vertex.bNormalOut = fragment.bFresnelAlpha || fragment.bFresnelColor;
+        vertex.nSkinWeights = UpTo(4);
+        // While shadows are drawn.
+        vertex.bEyePosOut = Maybe();
+        vertex.bShadowNormal = vertex.bEyePosOut && Maybe();
         // Only the base map and the effect map have coordinates of their own making.
         for (uint32_t stage = fragment.bLightMap; stage < fragment.bLightMap + 2u; ++stage) {
             vertex.aTexGenMode[stage] = UpTo(3);

@@ -28,9 +28,11 @@ TEST_F(GFXDevice_OwnResourcesTest, ProjectorsEndBeforeAndBehindTheirReach) {
     }
 }
 
-TEST_F(GFXDevice_OwnResourcesTest, DrawsWithoutATextureAreWhite) {
-    EXPECT_TRUE(IsColor(Draw(&device->GetDummyTexture(), 16, 16), 0xFFFFFFFF));
-    EXPECT_EQ(device->GetDummyMaterial()->opacity, 255);
+TEST_F(GFXDevice_OwnResourcesTest, WhatStandsInIsPlain) {
+    for (const Channels channels : {kColors, kAlpha})
+        EXPECT_TRUE(IsColor(Draw(&device->GetDummyTexture(), 16, 16, channels), 0xFFFFFFFF));
+    ASSERT_TRUE(device->GetDummyMaterial());
+    for (const GFXTextureMap& map : device->GetDummyMaterial()->maps) EXPECT_FALSE(map);
 }
 
 }  // namespace

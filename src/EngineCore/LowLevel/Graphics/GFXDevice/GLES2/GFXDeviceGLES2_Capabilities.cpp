@@ -11,8 +11,6 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-constexpr const char* kSeparator = "--------------------------------------------";
-
 GLint GetInteger(GLenum name) {
     GLint value = 0;
     glGetIntegerv(name, &value);
@@ -39,7 +37,7 @@ void LogExtensions(const char* extensions) {
         if (length > 0 && length <= kLongest) Log::MessageF(Log::kRendering, "    %.*s", int(length), name);
         name += length + (name[length] ? 1 : 0);
     }
-    Log::Message(Log::kRendering, kSeparator);
+    Log::Message(Log::kRendering, GFXDevice::kLogSeparator);
 }
 
 }  // namespace
@@ -59,7 +57,7 @@ void GFXDevice::ProbeCapabilities() {
     can = GFXCapabilities();
     for (const Number& bits : kSurfaceBits)
         Log::MessageF(Log::kRendering, bits.format, GetInteger(bits.name));
-    Log::Message(Log::kRendering, kSeparator);
+    Log::Message(Log::kRendering, GFXDevice::kLogSeparator);
 
     const char* extensions = GetText(GL_EXTENSIONS);
     can.SetVendor(GetText(GL_VENDOR));
@@ -72,7 +70,7 @@ void GFXDevice::ProbeCapabilities() {
     Log::MessageF(Log::kRendering, "GPU Language : %s", GetText(GL_SHADING_LANGUAGE_VERSION));
 
     // What every OpenGL ES 2.0 driver has.
-    can.hardwareRendering = can.vertexPrograms = can.fragmentPrograms = can.multitexture = true;
+    can.hardwareRendering = can.vertexPrograms = can.fragmentPrograms = true;
     can.hardwareBuffers = can.renderToTexture = can.projectors = true;
     can.mipmaps = can.nonPowerOfTwoTextures = true;
     can.sortByMaterial = can.noVertexProgramSkinning = true;
@@ -93,14 +91,14 @@ void GFXDevice::ProbeCapabilities() {
     can.fragmentUniformVectors = GetInteger(GL_MAX_FRAGMENT_UNIFORM_VECTORS);
     if (can.anisotropicFiltering) can.maxAnisotropy = GetInteger(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT);
 
-    Log::Message(Log::kRendering, kSeparator);
+    Log::Message(Log::kRendering, GFXDevice::kLogSeparator);
     Log::MessageF(Log::kRendering, "GPU Max Texture Units............... : %d", int(can.textureUnits));
     Log::MessageF(Log::kRendering, "GPU Max Texture Size................ : %d", int(can.maxTextureSize));
     Log::MessageF(Log::kRendering, "GPU Max Texture Anisotropy.......... : %d", int(can.maxAnisotropy));
     Log::MessageF(Log::kRendering, "GPU Max Point Size.................. : %d", int(can.maxPointSize));
     Log::MessageF(Log::kRendering, "GPU Min Line Width.................. : %.2f", can.minLineWidth);
     Log::MessageF(Log::kRendering, "GPU Max Line Width.................. : %.2f", can.maxLineWidth);
-    Log::Message(Log::kRendering, kSeparator);
+    Log::Message(Log::kRendering, GFXDevice::kLogSeparator);
     Log::MessageF(Log::kRendering, "GPU Max Vertex Shader Uniforms...... : %d",
                   int(can.vertexUniformVectors));
     Log::MessageF(Log::kRendering, "GPU Max Vertex Shader Attributes.... : %d", int(can.vertexAttributes));
@@ -108,7 +106,7 @@ void GFXDevice::ProbeCapabilities() {
                   int(can.fragmentUniformVectors));
     Log::MessageF(Log::kRendering, "GPU Max Shader Varying Vectors...... : %d",
                   GetInteger(GL_MAX_VARYING_VECTORS));
-    Log::Message(Log::kRendering, kSeparator);
+    Log::Message(Log::kRendering, GFXDevice::kLogSeparator);
     LogExtensions(extensions);
 }
 

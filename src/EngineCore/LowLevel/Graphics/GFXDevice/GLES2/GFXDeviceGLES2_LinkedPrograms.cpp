@@ -133,11 +133,11 @@ bool SelectProgram(const ProgramCache& cache, uint64_t key, bool isBuilt) {
 }  // namespace
 
 uint32_t GFXDevice::GetGenericVertexProgramID(const VPUConfig& config) const {
-    return m_genericVertexPrograms ? config.Pack() : 0;
+    return m_capabilities.vertexPrograms ? config.Pack() : 0;
 }
 
 uint32_t GFXDevice::GetGenericFragmentProgramID(const FPUConfig& config) const {
-    return m_genericFragmentPrograms ? config.Pack() : 0;
+    return m_capabilities.fragmentPrograms ? config.Pack() : 0;
 }
 
 bool GFXDevice::CreateGenericVertexProgram(uint32_t id) {

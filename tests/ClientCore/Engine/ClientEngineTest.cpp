@@ -1,0 +1,338 @@
+#include "ClientCore/Engine/ClientEngine.h"
+
+#include <GLES2/gl2.h>
+
+#include <filesystem>
+#include <optional>
+#include <thread>
+
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/LowLevel/Core/PakFileWriter.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "tests/Support/GLTest.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryFolder.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+std::string s_notes;
+
+std::string TakeNotes() {
+    return std::exchange(s_notes, {});
+}
+
+class ClientEngineTest : public Testing::GLTest {
+protected:
+    ClientEngineTest() {
+        WritePack("First", "Games/First.gam");
+        WritePack("Second", "Games/Second.gam");
+        StartClient();
+    }
+
+    void StartClient() { m_client.emplace().Init(m_dataFolder.GetPath().c_str()); }
+    /// A pack with one file, which is a game without content unless it is given.
+    void WritePack(const std::string& name, const char* fileName, const char* content = nullptr) {
+        Buffer file;
+        if (content) {
+            file.AddData(uint32_t(std::strlen(content)), content);
+        } else {
+            Kernel* kernel = Kernel::GetInstance();
+            const bool isOurs = kernel->Init(Kernel::Mode::kRuntime);
+            if (isOurs) kernel->SetWorkPath(m_folder.GetPath().c_str());
+            m_folder.Write("Games/x", "");
+            Ref<Game>::Adopt(kernel->GetGameFactory()->CreateGame("Empty"))->Save();
+            file.LoadFromFile((m_folder / "Games/Empty.gam").c_str());
+            if (isOurs) kernel->Shutdown();
+        }
+        PakFileWriter writer;
+        writer.AddEntry(fileName, file);
+        file.Empty(false);
+        file.AddData(uint32_t(name.size()), name.data());
+        writer.AddEntry("Name.txt", file);
+        writer.Write(GetPack(name).c_str(), name.c_str());
+    }
+    std::string GetPack(const std::string& name) const { return m_folder / (name + ".qmk"); }
+
+    /// Runs frames until the client has nothing more to load.
+    void Load(const std::string& uri) {
+        m_client->LoadPack(uri.c_str(), "", "");
+        for (int i = 0; i < 3; ++i) m_client->RunOneFrame();
+    }
+    std::string GetGameName() const {
+        return m_client->GetGame() ? m_client->GetGame()->GetName().GetText() : "";
+    }
+    static std::string ReadFile(const char* name) {
+        File file;
+        String text;
+        if (file.OpenForLoad(name, false, "")) file >> text;
+        return text.GetText();
+    }
+    bool Launch(const std::string& packURI, const std::string& configURI = "none") {
+        return Kernel::GetInstance()->Launch(packURI.c_str(), configURI.c_str());
+    }
+
+    const Testing::TemporaryFolder m_folder;
+    const Testing::TemporaryFolder m_dataFolder;
+    std::optional<ClientEngine> m_client;
+};
+
+class FakeNetwork : public NetworkService {
+public:
+    void RunOneFrame() override { s_notes += "network "; }
+    void SetClientType(int type) override { s_notes += "type" + std::to_string(type) + " "; }
+    void SetMaxDownloadChannels(uint32_t count) override {
+        s_notes += "channels" + std::to_string(count) + " ";
+    }
+    void SetHTTPRootURLIfEmpty(const String& url) override {
+        s_notes += "root:" + std::string(url.GetText()) + " ";
+    }
+    void RequestEnvironment(const String& url) override {
+        s_notes += "environment:" + std::string(url.GetText()) + " ";
+        Kernel::GetInstance()->GetNetworkInfos()->status = 1;
+    }
+};
+
+class FakeCache : public CacheService {
+public:
+    void InitGame(const String& key) override { s_notes += "game:" + std::string(key.GetText()) + " "; }
+    void SetClearCacheOnQuit(bool) override {}
+    void UseW3CValidation(bool) override {}
+    void CleanCache(bool) override {}
+    void RequestPack(const String& url) override { s_notes += "request:" + std::string(url.GetText()) + " "; }
+    float GetCacheFileProgress(const String&, bool) override { return s_progress; }
+    String GetCacheFileLocalPath(const String&) override { return s_path.c_str(); }
+    uint32_t GetCacheFileHeaderSize(const String&) override { return 5; }
+
+    static inline float s_progress = 0;
+    static inline std::string s_path;
+};
+
+/// The same with a network and a cache.
+class OnlineClientTest : public ClientEngineTest {
+protected:
+    OnlineClientTest() {
+        m_client.reset();
+        ClientEngine::SetNetworkCreator([](GameManager*) -> NetworkService* { return new FakeNetwork; });
+        ClientEngine::SetCacheCreator([](NetworkService*) -> CacheService* { return new FakeCache; });
+        StartClient();
+        // Behind the header of a cache file.
+        FakeCache::s_path = m_folder.Write("cached", "head:" + m_folder.Read("Second.qmk"));
+        FakeCache::s_progress = 0;
+        TakeNotes();
+    }
+    ~OnlineClientTest() override {
+        ClientEngine::SetNetworkCreator(nullptr);
+        ClientEngine::SetCacheCreator(nullptr);
+    }
+};
+
+}  // namespace
+
+TEST_F(ClientEngineTest, RunsTheGameOfAPack) {
+    EXPECT_FALSE(m_client->IsStopped());
+    m_client->LoadPack(("file://" + GetPack("First")).c_str(), "app.qmk", "app.xml");
+    EXPECT_TRUE(m_client->RunOneFrame());
+    EXPECT_EQ(m_client->GetState(), ClientEngine::kLoadingPackDownloading);
+    EXPECT_FALSE(m_client->GetGame());
+    EXPECT_TRUE(m_client->RunOneFrame());
+    EXPECT_EQ(m_client->GetState(), ClientEngine::kLoadingPackRunning);
+    ASSERT_EQ(GetGameName(), "First");
+    EXPECT_EQ(m_client->GetGame()->GetPackDirectory(), m_folder.GetPath().c_str());
+    const GamePlayer::Environment& environment = m_client->GetGame()->GetCurrentPlayer()->GetEnvironment();
+    ASSERT_TRUE(environment.Contains("VRNStartUpOptions.PackURI"));
+    EXPECT_EQ(environment.Get("VRNStartUpOptions.ConfigURI")->GetStringValue(), "app.xml");
+
+    m_client->Pause(true);
+    EXPECT_FALSE(m_client->RunOneFrame());
+    EXPECT_FALSE(m_client->IsStopped());
+    m_client->Pause(false);
+    EXPECT_TRUE(m_client->RunOneFrame());
+    m_client->GetGame()->StopNextFrame();
+    EXPECT_FALSE(m_client->RunOneFrame());
+    EXPECT_TRUE(m_client->IsStopped());
+
+    Load(GetPack("Second"));
+    EXPECT_EQ(GetGameName(), "Second");
+    m_client->Stop();
+    EXPECT_TRUE(m_client->IsStopped());
+}
+
+TEST_F(ClientEngineTest, TellsWhyAPackDoesNotRun) {
+    WritePack("Gameless", "readme.txt", "no game");
+    WritePack("BrokenGame", "Games/X.gam", "noise");
+    const std::string pack = m_folder.Read("First.qmk");
+    m_folder.Write("Cut.qmk", pack.substr(0, pack.size() / 2));
+    m_folder.Write("Empty.qmk", "");
+    m_folder.Write("Noise.qmk", std::string(5000, '\x5A'));
+    const struct {
+        std::string uri;
+        const char* words;
+    } kCases[] = {
+        {"", "no pack"},
+        {GetPack("Missing"), "no pack"},
+        {"/tmp", "no pack"},
+        {GetPack("Cut"), "damaged"},
+        {GetPack("Empty"), "damaged"},
+        {GetPack("Noise"), "damaged"},
+        {GetPack("Gameless"), "holds no game"},
+        {GetPack("BrokenGame"), "The game in the pack"},
+        {"http://example.com/game.qmk", "doesn't download"},
+    };
+    Testing::LogCapture log;
+    for (const auto& bad : kCases) {
+        Load(bad.uri);
+        EXPECT_TRUE(m_client->IsStopped());
+        EXPECT_TRUE(m_client->GetError().Contains(bad.words)) << m_client->GetError().GetText();
+        EXPECT_TRUE(m_client->GetError().Contains(bad.uri.c_str()) || bad.uri.empty());
+        EXPECT_EQ(log.Take().back().second, m_client->GetError().GetText());
+        Load(GetPack("First"));
+        EXPECT_FALSE(m_client->IsStopped());
+        EXPECT_TRUE(m_client->GetError().IsEmpty());
+        log.Take();
+    }
+}
+
+TEST_F(ClientEngineTest, AGameLaunchesAnotherPack) {
+    Load(GetPack("First"));
+    // Neither missing packs nor those outside of the game's folders end the game that wants them.
+    const Testing::TemporaryFolder elsewhere;
+    std::filesystem::copy(GetPack("Second"), elsewhere / "Second.qmk");
+    for (const std::string& uri :
+         {elsewhere / "Second.qmk", std::string("../") + elsewhere.GetPath().substr(5) + "Second.qmk",
+          std::string("Missing.qmk"), std::string()}) {
+        EXPECT_TRUE(Launch(uri));
+        m_client->RunOneFrame();
+        EXPECT_EQ(m_client->GetState(), ClientEngine::kLoadingPackRunning);
+        EXPECT_EQ(GetGameName(), "First");
+    }
+
+    FileManager* files = Kernel::GetInstance()->GetFileManager();
+    EXPECT_TRUE(files->PreloadFile("Name.txt"));
+    while (files->IsFilePreloading("Name.txt")) std::this_thread::yield();
+    EXPECT_EQ(ReadFile("Name.txt"), "First");
+
+    m_dataFolder.Write("config.xml", "<c><VE i=\"0\" n=\"Configured\"/></c>");
+    EXPECT_TRUE(Launch("file://Second.qmk", "file://config.xml"));
+    EXPECT_EQ(m_client->GetState(), ClientEngine::kApplicationPackRequested);
+    for (int i = 0; i < 2; ++i) m_client->RunOneFrame();
+    EXPECT_EQ(m_client->GetState(), ClientEngine::kRunning);
+    EXPECT_EQ(GetGameName(), "Second");
+    EXPECT_EQ(ReadFile("Name.txt"), "Second");
+    EXPECT_FALSE(Kernel::GetInstance()->GetGameFactory()->SearchGame("First"));
+    EXPECT_EQ(m_client->GetGame()->GetCurrentPlayer()->GetEnvironmentName(), "Configured");
+
+    EXPECT_TRUE(Launch(GetPack("First")));
+    for (int i = 0; i < 2; ++i) m_client->RunOneFrame();
+    EXPECT_EQ(GetGameName(), "First");
+}
+
+TEST_F(OnlineClientTest, WaitsForDownloads) {
+    m_client->LoadPack("http://a.com/b.qmk", "", "");
+    m_client->RunOneFrame();
+    EXPECT_EQ(TakeNotes(), "root:http://a.com/b.qmk request:http://a.com/b.qmk ");
+    FakeCache::s_progress = 0.5f;
+    EXPECT_FALSE(m_client->RunOneFrame());
+    EXPECT_EQ(m_client->GetState(), ClientEngine::kLoadingPackDownloading);
+    EXPECT_EQ(TakeNotes(), "network ");
+    FakeCache::s_progress = 1;
+    m_client->RunOneFrame();
+    EXPECT_EQ(TakeNotes(), "network channels1 game: ");
+    EXPECT_EQ(GetGameName(), "Second");
+
+    // The game goes on while its successor is on the way.
+    FakeCache::s_progress = 0.5f;
+    Launch("http://a.com/c.qmk", "http://a.com/c.xml");
+    EXPECT_EQ(TakeNotes(), "request:http://a.com/c.qmk ");
+    EXPECT_TRUE(m_client->RunOneFrame());
+    EXPECT_EQ(m_client->GetState(), ClientEngine::kApplicationPackRequested);
+    TakeNotes();
+    FakeCache::s_progress = 1;
+    EXPECT_FALSE(m_client->RunOneFrame());
+    EXPECT_EQ(TakeNotes(), "network channels1 game:Second environment:http://a.com/c.xml ");
+    EXPECT_EQ(m_client->GetState(), ClientEngine::kWaitingForEnvironment);
+    EXPECT_FALSE(m_client->RunOneFrame());
+    EXPECT_FALSE(m_client->IsStopped());
+    Kernel::GetInstance()->GetNetworkInfos()->status = 2;
+    EXPECT_TRUE(m_client->RunOneFrame());
+    EXPECT_EQ(m_client->GetState(), ClientEngine::kRunning);
+
+    FakeCache::s_progress = -2;
+    Load("http://a.com/d.qmk");
+    EXPECT_TRUE(m_client->GetError().Contains("could not be downloaded")) << m_client->GetError().GetText();
+    TakeNotes();
+    Load(GetPack("First"));
+    m_client->GetGame()->SetOption(kOptionNetworkStreams, uint32_t(-20), true);
+    EXPECT_TRUE(TakeNotes().ends_with("channels8 "));
+}
+
+TEST_F(ClientEngineTest, AppliesTheOptions) {
+    class Input : public KernelInputDevice {
+        bool Init() override { return s_notes += "init ", true; }
+        void SetWindow(void*, uint16_t left, uint16_t top, uint16_t width, uint16_t height) override {
+            for (int number : {left, top, width, height}) s_notes += std::to_string(number) + " ";
+        }
+    };
+    class Sound : public KernelSoundDevice {
+        void SetVolumes(float master, float sounds, float musics) override {
+            for (float volume : {master, sounds, musics}) s_notes += std::to_string(int(volume * 100)) + " ";
+        }
+    };
+    m_client.reset();
+    Kernel::SetDeviceCreator(Kernel::kInputDevice, []() -> KernelDevice* { return new Input; });
+    Kernel::SetDeviceCreator(Kernel::kSoundDevice, []() -> KernelDevice* { return new Sound; });
+    m_dataFolder.Write("VRNClient.cfg", "ViewportRotation=3\nRenderLevel=1\nSoundLevel=0\nMusicLevel=40\n");
+    StartClient();
+    TakeNotes();
+    m_client->SetInputContainer({nullptr, 10, -5, 330, 235});
+    m_client->SetGameOption(kOptionTerrainsQuality, 3);
+    Load(GetPack("First"));
+    EXPECT_EQ(TakeNotes(), "10 0 320 240 init 10 0 320 240 100 0 40 ");
+    const Game& game = *m_client->GetGame();
+    EXPECT_EQ(game.GetOption(kOptionViewportRotation), 3u);
+    EXPECT_EQ(game.GetOption(kOptionTerrainsQuality), 3u);
+    EXPECT_FALSE(game.GetRenderingOptions().shadows);
+
+    EXPECT_TRUE(m_client->SetOption("SoundLevel", "70"));
+    Buffer image;
+    image.AddData(3, "abc");
+    EXPECT_TRUE(m_client->GetGame()->GetHostCallbacks().screenshot("Holiday/1.tga", image));
+    EXPECT_EQ(m_dataFolder.Read("Screenshots/Holiday/1.tga"), "abc");
+    m_client.reset();
+    EXPECT_NE(m_dataFolder.Read("VRNClient.cfg").find("SoundLevel=70\nMusicLevel=40\n"), std::string::npos);
+    Kernel::SetDeviceCreator(Kernel::kInputDevice, nullptr);
+    Kernel::SetDeviceCreator(Kernel::kSoundDevice, nullptr);
+}
+
+TEST_F(ClientEngineTest, TakesSimplerGraphicsAfterRenderingErrors) {
+    if (!GetWindow()) GTEST_SKIP();
+    m_client->SetOption("BackgroundColor", "0xFF8000");
+    m_client->SetGraphicContainer({GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight});
+    Load(GetPack("First"));
+    EXPECT_TRUE(IsColor(ReadPixels(), 0xFF8000FF));
+
+    const auto runBadFrames = [&](int count) {
+        for (int i = 0; i < count; ++i) {
+            glEnable(GL_RGB);  // is nothing to enable
+            m_client->RunOneFrame();
+        }
+    };
+    runBadFrames(3);
+    EXPECT_EQ(m_dataFolder.Read("VRNClient.cfg"), "");
+    runBadFrames(5);
+    std::string options = m_dataFolder.Read("VRNClient.cfg");
+    EXPECT_NE(options.find("RenderLevel=1\nForcedFailsafe=1\n"), std::string::npos) << options;
+
+    m_client.reset();
+    StartClient();
+    Load(GetPack("First"));
+    EXPECT_FALSE(m_client->GetGame()->GetRenderingOptions().shadows);
+    m_client.reset();
+    options = m_dataFolder.Read("VRNClient.cfg");
+    EXPECT_NE(options.find("RenderLevel=1\nForcedFailsafe=0\n"), std::string::npos) << options;
+}
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,192 @@
+#include "ClientCore/Game/GameManager.h"
+
+#include <filesystem>
+
+#include "ClientCore/Game/SavedEnvironment.h"
+#include "tests/Support/AITest.h"
+#include "tests/Support/LogCapture.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+class GameManagerTest : public Testing::AITest {
+protected:
+    GameManagerTest() {
+        m_game->GetContent().playerMainAIModels = {"Main"};
+        m_manager.SetSavesRoot((m_folder / "Saves/").c_str());
+        m_manager.SetGame(m_game);
+        m_game->Run();
+    }
+
+    std::string RunFrame() {
+        m_manager.RunOneFrame();
+        m_game->RunOneFrame();
+        return TakeTrace();
+    }
+    GamePlayer& GetUser() { return *m_game->GetCurrentPlayer(); }
+    void SetNumber(const char* name, float number) {
+        GetUser().AddEnvironmentVariable(name)->SetNumberValue(number);
+    }
+    /// The user's variables and their numbers.
+    std::string GetNumbers() {
+        std::string numbers;
+        const GamePlayer::Environment& variables = GetUser().GetEnvironment();
+        for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+            numbers += variables.GetKeyAt(i).GetText() +
+                       ("=" + std::to_string(int(variables.GetValueAt(i).GetNumberValue())) + " ");
+        }
+        return numbers;
+    }
+
+    const Ref<AIModel> m_model = CreateModel("Main", {}, {"onHit", "onSay"});
+    GameManager m_manager;
+};
+
+}  // namespace
+
+TEST_F(GameManagerTest, CarriesTheHostsEvents) {
+    m_manager.SendEvent("Main", "onHit", {});
+    EXPECT_EQ(TakeTrace(), "");
+    m_game->Pause(true);
+    EXPECT_EQ(RunFrame(), "");
+    m_game->Pause(false);
+    EXPECT_EQ(RunFrame(), "onHit");
+    EXPECT_EQ(RunFrame(), "");
+
+    // An event of its own that a hook sends waits for the next frame.
+    std::string heard;
+    m_manager.SetEventHook("Main", "onSay", [&](const GameManager::Arguments& arguments) {
+        heard = std::string(arguments[0].GetStringValue().GetText()) +
+                (arguments[1].GetBooleanValue() ? "!" : "");
+        m_manager.SetEventHook("Main", "onSay", nullptr);
+        m_manager.SendEvent("Main", "onHit", {});
+        return true;
+    });
+    GameManager::Arguments arguments;
+    arguments.AddEmpty(2);
+    arguments[0].SetStringValue("hello");
+    arguments[1].SetBooleanValue(true);
+    m_manager.SendEvent("Main", "onSay", arguments);
+    EXPECT_EQ(RunFrame(), "");
+    EXPECT_EQ(heard, "hello!");
+    EXPECT_EQ(RunFrame(), "onHit");
+    m_manager.SendEvent("Main", "onSay", arguments);
+    EXPECT_EQ(RunFrame(), "onSay");
+}
+
+TEST_F(GameManagerTest, KeepsTheSessionsUsers) {
+    m_manager.AddNewGameUser(7, 100);
+    m_manager.AddNewGameUser(m_manager.GetLocalUserID(), 100);
+    ASSERT_TRUE(m_game->GetPlayer(7));
+    EXPECT_FALSE(m_game->GetPlayer(7)->IsLocal());
+    m_manager.AddNewGameUser(7, 200);
+    EXPECT_EQ(m_manager.GetGameUser(7)->sceneID, 200u);
+    EXPECT_EQ(m_game->GetPlayer(7)->GetCurrentSceneID(), 200u);
+
+    m_manager.RemoveGameUser(7);
+    m_manager.RemoveGameUser(m_manager.GetLocalUserID());
+    EXPECT_FALSE(m_manager.GetGameUser(7));
+    EXPECT_FALSE(m_game->GetPlayer(7));
+    EXPECT_TRUE(m_game->GetCurrentPlayer());
+}
+
+TEST_F(GameManagerTest, SavesAndRestoresEnvironments) {
+    SetNumber("lives", 3);
+    SetNumber("score", 10);
+    GetUser().SetEnvironmentTitle("Easy");
+    GetUser().SetEnvironmentName("One");
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    EXPECT_TRUE(std::filesystem::exists(m_folder / "Saves/Test/One.qms"));
+
+    SetNumber("lives", 1);
+    SetNumber("score", 20);
+    SetNumber("new", 5);
+    GetUser().SetEnvironmentTitle("Hard");
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "new=5 lives=3 score=10 ");
+    EXPECT_EQ(GetUser().GetEnvironmentTitle(), "Easy");
+    EXPECT_FALSE(m_game->LoadCurrentPlayerEnvironment("Two"));
+
+    // Of single variables the others stay, in the file as with the user.
+    GetUser().SetEnvironmentName("One");
+    SetNumber("lives", 8);
+    SetNumber("score", 30);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironmentVariable("sc*"));
+    SetNumber("score", 0);
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironmentVariable("score"));
+    EXPECT_EQ(GetNumbers(), "new=5 lives=8 score=30 ");
+    GetUser().RemoveEnvironmentVariable("score");
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironmentVariable("score"));
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "new=5 lives=3 ");
+}
+
+TEST_F(GameManagerTest, GivesEachEnvironmentAFileInItsFolder) {
+    const char* names[] = {"",    ".",   "..", "../../Saves", "/etc/passwd", "a/b",
+                           "a_b", "A_b", "_",  "é",           "a%2Fb"};
+    for (const char* name : names) EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), name)) << name;
+    std::filesystem::directory_iterator files(m_folder / "Saves/Test");
+    EXPECT_EQ(size_t(std::distance(files, {})), std::size(names));
+    EXPECT_EQ(size_t(std::distance(std::filesystem::directory_iterator(m_folder / "Saves"), {})), 1u);
+    EXPECT_FALSE(m_manager.SaveEnvironment(&GetUser(), std::string(300, 'x').c_str()));
+}
+
+TEST_F(GameManagerTest, DamagedEnvironmentsChangeNothing) {
+    SetNumber("lives", 3);
+    GetUser().AddEnvironmentVariable("name")->SetStringValue("somebody with a long name");
+    ASSERT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
+    const std::string file = m_folder.Read("Saves/Test/One.qms");
+    SetNumber("lives", 1);
+
+    std::string huge = file;
+    huge.replace(8, 4, "\xFF\xFF\xFF\xFF");
+    std::string newer = file;
+    newer[4] = 9;
+    std::string flipped = file;
+    flipped[file.size() - 6] ^= 1;
+    std::vector<std::string> damagedFiles = {huge, newer, flipped, "noise", std::string(1000, '\0')};
+    for (size_t size = 1; size < file.size(); size += 3) damagedFiles.push_back(file.substr(0, size));
+    Testing::LogCapture log;
+    for (const std::string& damaged : damagedFiles) {
+        m_folder.Write("Saves/Test/One.qms", damaged);
+        EXPECT_FALSE(m_manager.LoadEnvironment(&GetUser(), "One"));
+        EXPECT_EQ(GetUser().GetEnvironment().Get("lives")->GetNumberValue(), 1);
+        EXPECT_EQ(log.Take().size(), 1u) << damaged.size();
+    }
+    m_folder.Write("Saves/Test/One.qms", file);
+    EXPECT_TRUE(m_manager.LoadEnvironment(&GetUser(), "One"));
+    EXPECT_EQ(GetUser().GetEnvironment().Get("lives")->GetNumberValue(), 3);
+}
+
+TEST_F(GameManagerTest, AppliesAnEnvironmentInXML) {
+    GetUser().AddEnvironmentVariable("kept")->SetBooleanValue(true);
+    const std::string id = std::to_string(m_game->GetCurrentPlayerID());
+    const auto apply = [&](const std::string& text) {
+        m_manager.GetEnvironmentXML().CreateFromString(text.c_str());
+        RunFrame();
+        EXPECT_TRUE(m_manager.GetEnvironmentXML().IsEmpty());
+    };
+    apply("<answer><VE i=\"" + id +
+          "\" n=\"Web\"><V t=\"1\" n=\"number\">3.500000</V>"
+          "<V t=\"7\" n=\"odd\">x</V><Var type=\"BOOLEAN\" name=\"b\">1</Var><V t=\"2\" n=\"text\">a + b</V>"
+          "<V t=\"4\" n=\"table\"><V t=\"3\" >true</V><V t=\"3\" >false</V></V></VE></answer>");
+    const GamePlayer::Environment& variables = GetUser().GetEnvironment();
+    EXPECT_EQ(GetUser().GetEnvironmentName(), "Web");
+    EXPECT_EQ(variables.GetCount(), 5u);
+    EXPECT_FLOAT_EQ(variables.Get("number")->GetNumberValue(), 3.5f);
+    EXPECT_TRUE(variables.Get("b")->GetBooleanValue());
+    EXPECT_EQ(variables.Get("text")->GetStringValue(), "a + b");
+    ASSERT_EQ(variables.Get("table")->GetTableValue()->GetCount(), 2u);
+    EXPECT_TRUE((*variables.Get("table")->GetTableValue())[0].GetBooleanValue());
+
+    apply("<a><VE userId=\"" + id + "\" name=\"Empty\"></VE></a>");
+    EXPECT_TRUE(variables.Contains("__Dummy__"));
+    // Documents without an environment, and environments of unknown users.
+    for (const char* text : {"<a/>", "<a><VE n=\"x\"/></a>", "<a><VE i=\"99\" n=\"x\"/></a>"}) apply(text);
+    EXPECT_EQ(GetUser().GetEnvironmentName(), "Empty");
+}
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "tests/Support/TemporaryFolder.h"
+
+namespace Corvane {
+
+namespace {
+
+/// Runs the player itself, as its user does.
+class MainTest : public testing::Test {
+protected:
+    MainTest() { setenv("XDG_DATA_HOME", (m_folder / "data").c_str(), true); }
+    ~MainTest() override { unsetenv("XDG_DATA_HOME"); }
+
+    /// Gives the exit status.
+    int Run(const std::string& program, const std::string& arguments, const std::string& meanwhile = "") {
+        const std::string command = "SDL_VIDEODRIVER=offscreen '" + program + "' " + arguments + " >'" +
+                                    (m_folder / "out") + "' 2>'" + (m_folder / "errors") + "' & " +
+                                    meanwhile + " wait $!";
+        const int status = std::system(command.c_str());
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+
+    const Testing::TemporaryFolder m_folder;
+};
+
+}  // namespace
+
+TEST_F(MainTest, SaysInOneSentenceWhatIsWrong) {
+    m_folder.Write("noise.qmk", "noise");
+    EXPECT_EQ(Run(CORVANE_PROGRAM, "'" + (m_folder / "noise.qmk") + "'"), 1);
+    const std::string errors = m_folder.Read("errors");
+    EXPECT_TRUE(errors.starts_with("corvane: The pack '" + (m_folder / "noise.qmk") + "'")) << errors;
+    EXPECT_EQ(std::count(errors.begin(), errors.end(), '\n'), 1);
+    const std::string log = m_folder.Read("data/corvane/VRNClient.log");
+    EXPECT_NE(log.find(errors.substr(9)), std::string::npos) << log;
+    EXPECT_EQ(Run(CORVANE_PROGRAM, "a b"), 2);
+}
+
+TEST_F(MainTest, PlaysThePackBesideIt) {
+    // It once kept its files there, too.
+    const std::string program = m_folder / "corvane";
+    std::filesystem::copy_file(CORVANE_PROGRAM, program);
+    std::filesystem::copy_file(CORVANE_SAMPLE_PACK, m_folder / "VRNMain.qmk");
+    m_folder.Write("Saves/Game/old.qms", "old");
+    m_folder.Write("Cache/old", "old");
+    m_folder.Write("data/corvane/Cache/new", "new");
+
+    // It ends as when the system does, once the game has begun.
+    const std::string log = m_folder / "data/corvane/VRNClient.log";
+    EXPECT_EQ(
+        Run(program, "", "until grep -qs Registered.AIModel '" + log + "'; do sleep 0.1; done; kill $!;"), 0);
+    EXPECT_NE(m_folder.Read("out").find("goes out"), std::string::npos) << m_folder.Read("errors");
+    EXPECT_EQ(m_folder.Read("data/corvane/Saves/Game/old.qms"), "old");
+    EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves"));
+    EXPECT_EQ(m_folder.Read("Cache/old"), "old");
+}
+
+}  // namespace Corvane
