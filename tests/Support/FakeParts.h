@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
@@ -19,6 +20,7 @@ protected:
         Kernel::SetPlayerInterfaceCreator(
             [](EngineCore::GamePlayer*) -> EngineCore::PlayerInterface* { return new Interface; });
         s_notes.clear();
+        s_onNote = nullptr;
     }
     ~FakeParts() {
         for (int i = 0; i < Kernel::kDeviceCount; ++i) Kernel::SetDeviceCreator(Kernel::Device(i), nullptr);
@@ -26,10 +28,15 @@ protected:
         Kernel::SetPlayerInterfaceCreator(nullptr);
     }
 
-    static void Note(const std::string& text) { s_notes += (s_notes.empty() ? "" : " ") + text; }
+    static void Note(const std::string& text) {
+        s_notes += (s_notes.empty() ? "" : " ") + text;
+        if (s_onNote) s_onNote(text);
+    }
     /// The notes since the last call.
     static std::string TakeNotes() { return std::exchange(s_notes, {}); }
 
+    /// Called with each note, at the moment when it is made.
+    static inline std::function<void(const std::string& text)> s_onNote;
     static inline bool s_hasMovieEnded = false;
     static inline EngineCore::RenderingOptions s_renderingOptions;
 

@@ -79,10 +79,12 @@ public:
     /// Makes a game the current one while it lives. Whoever runs scripts outside the game's frame needs one.
     class CurrentGame {
     public:
-        explicit CurrentGame(Game* game) : m_previous(std::exchange(GetInstance()->m_currentGame, game)) {}
+        explicit CurrentGame(Game* game) : m_previous(GetInstance()->GetCurrentGame()) {
+            GetInstance()->SetCurrentGame(game);
+        }
         CurrentGame(const CurrentGame&) = delete;
         CurrentGame& operator=(const CurrentGame&) = delete;
-        ~CurrentGame() { GetInstance()->m_currentGame = m_previous; }
+        ~CurrentGame() { GetInstance()->SetCurrentGame(m_previous); }
 
     private:
         Game* m_previous;

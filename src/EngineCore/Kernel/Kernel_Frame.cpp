@@ -37,6 +37,10 @@ void Kernel::Render(bool swap) {
     }
     if (m_currentGame) m_currentGame->GetFrameTimer().Update();
 
+    // Sensors and distances go by the objects' bounds, whether there is a picture or not.
+    Scene* scene = m_currentGame ? m_currentGame->GetCurrentPlayerScene() : m_sceneToRender;
+    if (scene) scene->UpdateAllObjects();
+
     FrameRenderer* renderer = GetOrCreateRenderer();
     if (!renderer) return;
     if (m_currentGame)

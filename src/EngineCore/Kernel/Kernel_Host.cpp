@@ -17,9 +17,6 @@ constexpr const char* kNoOpenURL = "OpenURL system not available...";
 constexpr const char* kNoInstall = "Pack install system not available...";
 constexpr const char* kNoNetwork = "Networking system not available...";
 
-constexpr uint32_t kStatusNone = 0;
-constexpr uint32_t kStatusPending = 1;
-
 }  // namespace
 
 void Kernel::OpenURL(const String& url, const String& target) {
@@ -49,19 +46,19 @@ void Kernel::RefreshEditorUI() {
 
 void Kernel::NetworkAuthenticate(const String& url, const String& login, const String& password) {
     if (!Has(m_host.networkAuthenticate, kNoNetwork)) return;
-    m_networkInfos->status = kStatusPending;
+    m_networkInfos->status = NetworkInfos::kPending;
     m_host.networkAuthenticate(url, login, password);
 }
 
 void Kernel::NetworkDisconnect() {
     if (!Has(m_host.networkDisconnect, kNoNetwork)) return;
-    m_networkInfos->status = kStatusNone;
+    m_networkInfos->status = NetworkInfos::kIdle;
     m_host.networkDisconnect();
 }
 
 void Kernel::NetworkCreateHost(uint16_t port) {
     if (!Has(m_host.networkCreateHost, kNoNetwork)) return;
-    m_networkInfos->status = kStatusPending;
+    m_networkInfos->status = NetworkInfos::kPending;
     m_host.networkCreateHost(port);
 }
 

@@ -7,6 +7,7 @@ namespace Corvane::EngineCore {
 
 /// What scripts see of the network. Servers and sessions are keyed by identifier.
 struct NetworkInfos {
+    enum Status : uint32_t { kIdle, kPending };
     struct SessionInfos {
         String name;
         uint32_t userCount = 0;
@@ -17,7 +18,7 @@ struct NetworkInfos {
     };
 
     IntegerHashTable<ServerInfos, Memory::kNetwork> servers;
-    uint32_t status = 0;  ///< 0 idle, 1 pending
+    uint32_t status = kIdle;
     uint32_t currentServer = 0;
     uint32_t currentServerStatus = 0;  ///< 0 none, 1 asked for, 2 connected
     float lastPingDelay = 0;

@@ -1,8 +1,10 @@
 #include "EngineCore/Kernel/Kernel.h"
 
+#include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "tests/Support/FakeParts.h"
@@ -105,6 +107,84 @@ TEST_F(KernelTest, DrawsEachRunningGame) {
     s_hasMovieEnded = false;
     m_game->PlayOverlayMovie("Intro");
     EXPECT_EQ(RunFrame(), "play:Intro input video hud.cursor hud sound movie draw.movie");
+}
+
+// Everything happens in this frame that can happen in one.
+TEST_F(KernelTest, AFullFrameRunsInOrder) {
+    if (!InitGraphics()) GTEST_SKIP();
+    StartGame();
+    GamePlayer* user = m_game->GetCurrentPlayer();
+    ResourceFactory* resources = m_kernel->GetResourceFactory();
+    lua_State* lua = m_game->GetAIStack()->GetLuaState();
+    lua_pushcfunction(lua, [](lua_State* state) {
+        Note(lua_tostring(state, 1));
+        return 0;
+    });
+    lua_setglobal(lua, "note");
+    const auto createModel = [&](const char* name, std::initializer_list<const char*> handlers) {
+        const auto model = Ref<AIModel>::Adopt(
+            static_cast<AIModel*>(resources->CreatePersistantResource(Resource::kAIModel, name)));
+        for (const char* handler : handlers) {
+            const std::string body = std::string("note ( '") + name + "." + handler + "' )";
+            model->AddHandler(handler, "", false, "", body.c_str());
+        }
+        return model;
+    };
+
+    // The user is in a scene with an object, and both run scripts.
+    user->GetAIController()->AddAIInstance(
+        createModel("User", {"onEnterFrame", "onUserEnterSession", "onInput", "onTimer"}));
+    for (const char* name : {"Level", "Old", "Next"}) m_game->AddReferencedScene(name, 0);
+    Scene* scene = m_game->GetReferencedScene("Level");
+    m_game->SetCurrentPlayerScene(scene);
+    Object* object = scene->CreateObject(Object::kTypeDummy);
+    object->CreateAIController();
+    object->GetAIController()->AddAIInstance(createModel("Object", {"onEnterFrame"}));
+    RunFrame();
+
+    // The next scene names a texture to preload.
+    struct Texture : Resource {
+        Texture() : Resource(kTexture) {}
+        bool Load() override { return Note("preload"), true; }
+        bool FinishLoading() override { return Note("finish"), true; }
+    };
+    resources->SetCreator(Resource::kTexture, []() -> Resource* { return new Texture; });
+    m_folder.Write("Scenes/Next.scn", std::string("\3\0\0\0NcX\x23\x0c\0\0\0\1\0\0\0\1\3\0\0\0Sky", 24));
+    EXPECT_TRUE(m_game->StartCurrentPlayerScenePreloading(m_game->GetReferencedScene("Next")));
+    const auto pending = Ref<Resource>::Adopt(resources->CreateTemporaryResource(Resource::kTexture));
+    resources->AddPendingResource(pending);
+
+    s_hasMovieEnded = false;
+    m_game->PlayOverlayMovie("Intro");
+    s_hasMovieEnded = true;
+    m_game->CreatePlayer(7, false);
+    MessageManager& messages = *m_game->GetMessageManager();
+    messages.PushMessageArgument("onTimer");
+    messages.PostAIMessage(user, "User", MessageManager::kUserEvent, 0);
+    const uint32_t id = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID)->GetID();
+    m_game->DestroyRuntimeObject(id, true, true);
+    m_game->UnloadReferencedScene(m_game->GetReferencedScene("Old")->GetID());
+    m_kernel->GetSceneFactory()->SetSceneUnloadedCallback([](const String&) { Note("unload"); });
+    TakeNotes();
+
+    const FrameTimer& timer = m_game->GetFrameTimer();
+    const float oldTime = timer.GetTotalFrameTime(), oldSwapTime = m_kernel->GetGFXDevice()->GetTime();
+    s_onNote = [&](const std::string& text) {
+        if (text == "hud.input") {
+            messages.PushMessageArgument("onInput");
+            messages.SendAIMessage(user, "User", MessageManager::kUserEvent);
+        }
+        const bool isDrawing = text.starts_with("draw");
+        EXPECT_EQ(m_game->GetObject(id, 0) != nullptr, text != "unload" && text != "finish" && !isDrawing)
+            << text;
+        EXPECT_EQ(timer.GetTotalFrameTime() > oldTime, isDrawing) << text;
+        EXPECT_EQ(m_kernel->GetGFXDevice()->GetTime() > oldSwapTime, isDrawing) << text;
+    };
+    EXPECT_EQ(RunFrame(),
+              "input video stop hud.input User.onUserEnterSession User.onInput User.onTimer preload "
+              "User.onEnterFrame Object.onEnterFrame hud sound movie unload finish draw.hud draw.scene");
+    s_onNote = nullptr;
+    m_kernel->GetSceneFactory()->SetSceneUnloadedCallback(nullptr);
 }
 
 TEST_F(KernelTest, TakesScreenshots) {

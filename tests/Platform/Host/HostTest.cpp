@@ -23,7 +23,11 @@ protected:
         std::filesystem::create_directories(m_folder);
     }
     void TearDown() override {
-        for (const auto& [name, value] : m_oldValues) Put(name, value.empty() ? nullptr : value.c_str());
+        // The latest first, so that a variable that was set twice gets its first value.
+        for (; !m_oldValues.empty(); m_oldValues.pop_back()) {
+            const auto& [name, value] = m_oldValues.back();
+            Put(name, value.empty() ? nullptr : value.c_str());
+        }
         std::filesystem::remove_all(m_folder);
     }
 

@@ -39,7 +39,7 @@ void CallThousandTimes(benchmark::State& state, lua_CFunction function) {
     stack.RunCommand(
         "function run() local call, h = call, bench.getMesh() for i = 1, 1000 do call(h, 1, 2, 3) end end");
     for (auto _ : state) {
-        stack.CallFunction({}, nullptr, "run", 0, nullptr);
+        stack.CallFunction("run");
         stack.Reset();
     }
     state.SetItemsProcessed(state.iterations() * 1000);

@@ -18,7 +18,10 @@ void lua_setgcthreshold(lua_State* L, int kilobytes) {
 }
 
 int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data) {
-    return luaD_pcall(L, code, data, savestack(L, L->top), 0);
+    const ptrdiff_t top = savestack(L, L->top);
+    const int status = luaD_pcall(L, code, data, top, 0);
+    L->top = restorestack(L, top);
+    return status;
 }
 
 static void push(lua_State* L, const TValue* value) {
@@ -26,14 +29,20 @@ static void push(lua_State* L, const TValue* value) {
     ++L->top;
 }
 
-void lua_rawgetfield(lua_State* L, const char* name) {
-    push(L, luaH_getstr(hvalue(L->top - 1), luaS_new(L, name)));
+// The characters of a text lie right behind its header.
+static TString* getkey(const char* text) {
+    return (TString*)text - 1;
 }
 
-void lua_pushglobalref(lua_State* L, int value, int name) {
-    Table* registry = hvalue(registry(L));
+void lua_rawgetfield(lua_State* L, const char* name) {
+    push(L, luaH_getstr(hvalue(L->top - 1), getkey(name)));
+}
+
+void lua_pushglobaltable(lua_State* L, const void* table, const char* name) {
     Table* globals = hvalue(gt(L));
-    push(L, luaH_getnum(registry, value));
-    setobj2t(L, luaH_setstr(L, globals, rawtsvalue(luaH_getnum(registry, name))), L->top - 1);
-    luaC_barriert(L, globals, L->top - 1);
+    TValue value;
+    sethvalue(L, &value, (Table*)table);
+    push(L, &value);
+    setobj2t(L, luaH_setstr(L, globals, getkey(name)), &value);
+    luaC_barriert(L, globals, &value);
 }

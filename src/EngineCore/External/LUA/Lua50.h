@@ -13,17 +13,17 @@ int lua_getgcthreshold(lua_State* L);
 /// Collects everything at once when `kilobytes` or more are in use, as with 0.
 void lua_setgcthreshold(lua_State* L, int kilobytes);
 
-/// Runs code that may raise errors, like `lua_pcall` but without a function of Lua around it. After an error
-/// its message is on the stack.
+/// Runs code that may raise errors, like `lua_pcall` but without a function of Lua around it. The stack is as
+/// before afterwards, also when there was an error.
 int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data);
 
-// Every call into a script uses these. Each does at once what takes several calls of Lua's interface.
+// Every call into a script uses these. Each does at once what takes several calls of Lua's interface. Names are
+// texts of Lua, from `lua_tostring`, and tables are from `lua_topointer`; the caller sees to it that Lua keeps them.
 
 /// Pushes a field of the table on top of the stack, without metamethods.
 void lua_rawgetfield(lua_State* L, const char* name);
-/// Pushes a value and makes it that of a global variable. The registry holds the value and the variable's
-/// name.
-void lua_pushglobalref(lua_State* L, int value, int name);
+/// Pushes a table and makes it the value of a global variable.
+void lua_pushglobaltable(lua_State* L, const void* table, const char* name);
 }
 
 #undef lua_open

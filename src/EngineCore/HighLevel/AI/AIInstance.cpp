@@ -10,20 +10,13 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-Array<AIInstance*, Memory::kAI> s_runningInstances;
+/// They live on until their code has returned, even when it removes them.
+Array<Ref<AIInstance>, Memory::kAI> s_runningInstances;
 
 }  // namespace
 
-bool AIInstance::PushRunningInstance(AIInstance* instance) {
-    return instance && s_runningInstances.Add(instance) != s_runningInstances.kNone;
-}
-
-void AIInstance::PopRunningInstance() {
-    if (!s_runningInstances.IsEmpty()) s_runningInstances.RemoveAt(s_runningInstances.GetCount() - 1);
-}
-
 AIInstance* AIInstance::GetRunningInstance() {
-    return s_runningInstances.IsEmpty() ? nullptr : s_runningInstances.GetLast();
+    return s_runningInstances.IsEmpty() ? nullptr : s_runningInstances.GetLast().Get();
 }
 
 void AIInstance::EmptyRunningInstanceStack() {
@@ -78,18 +71,15 @@ void AIInstance::InvalidateObjectReferences(const Object* object) {
     for (AIVariable& variable : m_variables) variable.InvalidateObjectReferences(object);
 }
 
-bool AIInstance::Call(const String& functionName, uint8_t argumentCount, const AIVariable* arguments) {
+bool AIInstance::Call(const char* function, uint8_t argumentCount, const AIVariable* arguments) {
     Game* game = Kernel::GetInstance()->GetCurrentGame();
-    if (!game || m_removed || !PushRunningInstance(this)) return false;
-    const Ref<AIInstance> self(this);
+    if (!game || m_removed || s_runningInstances.Add(this) == s_runningInstances.kNone) return false;
 
     AIStack* stack = game->GetAIStack();
-    if (!stack->IsAIModelRegistered(m_model)) stack->RegisterAIModel(m_model);
     stack->SetupAIInstance(this);
-    const bool succeeded = stack->CallFunction(m_model->GetNamespaces(), m_model->GetLuaName().GetText(),
-                                               functionName.GetText(), argumentCount, arguments);
+    const bool succeeded = stack->CallFunction(function, argumentCount, arguments);
 
-    PopRunningInstance();
+    s_runningInstances.RemoveAt(s_runningInstances.GetCount() - 1);
     if (AIInstance* outer = GetRunningInstance())
         stack->SetupAIInstance(outer);
     else
@@ -115,7 +105,7 @@ bool AIInstance::CallHandler(const char* name, uint8_t argumentCount, const AIVa
     if (!name) return false;
     const Ref<AIInstance> self(this);
     Initialize();
-    return Call(ConstString(name), argumentCount, arguments);
+    return Call(name, argumentCount, arguments);
 }
 
 void AIInstance::CallBuiltInHandler(const char* name) {
@@ -143,7 +133,7 @@ bool AIInstance::CallCurrentState(AIState::Callback callback) {
 }
 
 bool AIInstance::CallStateCallback(const char* name, AIState::Callback callback) {
-    return name && Call(String(name) + AIState::kCallbackNames[callback]);
+    return name && Call((String(name) + AIState::kCallbackNames[callback]).GetText());
 }
 
 bool AIInstance::RunOneFrame() {

@@ -61,15 +61,13 @@ public:
     bool Save(File& file) const;
     bool Load(File& file, uint8_t controllerVersion);
 
-    /// The instance whose code is running is the last one pushed.
-    static bool PushRunningInstance(AIInstance* instance);
-    static void PopRunningInstance();
+    /// The instance whose code is running, or null.
     static AIInstance* GetRunningInstance();
     static void EmptyRunningInstanceStack();
 
 private:
     /// Calls a function of the model's table as the running instance.
-    bool Call(const String& functionName, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
+    bool Call(const char* function, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
     bool CallStateCallback(const char* name, AIState::Callback callback);
     /// True when there is no current state, or nothing to run in it.
     bool CallCurrentState(AIState::Callback callback);

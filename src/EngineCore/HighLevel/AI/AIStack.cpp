@@ -55,14 +55,10 @@ bool LoadChunk(lua_State* lua, const Script* script) {
     return IsIntactLuaChunk(data, code.GetSize()) && luaL_loadbuffer(lua, data, code.GetSize(), nullptr) == 0;
 }
 
-/// Gives the ordinary globals to the functions in the table on top of the stack.
-void GiveGlobalsToMembers(lua_State* lua) {
-    lua_pushnil(lua);
-    while (lua_next(lua, -2)) {
-        lua_pushvalue(lua, LUA_GLOBALSINDEX);
-        lua_setfenv(lua, -2);
-        lua_pop(lua, 1);
-    }
+/// As in Lua 5.0: the kilobytes in use at which the next collection starts, at once without a number.
+int CollectGarbage(lua_State* lua) {
+    lua_setgcthreshold(lua, luaL_optint(lua, 1, 0));
+    return 0;
 }
 
 }  // namespace
@@ -82,10 +78,13 @@ void AIStack::CreateLuaState() {
     lua_atpanic(m_lua, Panic);
     const bool isComplete = Protect([this](lua_State* lua) {
         luaopen_base(lua);
+        lua_register(lua, "collectgarbage", CollectGarbage);
         lua_pushliteral(lua, "this");
-        m_thisName = luaL_ref(lua, LUA_REGISTRYINDEX);
+        m_thisName = lua_tostring(lua, -1);
+        luaL_ref(lua, LUA_REGISTRYINDEX);
         lua_newtable(lua);
-        m_emptyTable = luaL_ref(lua, LUA_REGISTRYINDEX);
+        m_emptyTable = lua_topointer(lua, -1);
+        luaL_ref(lua, LUA_REGISTRYINDEX);
         // With this text Lua reports an error inside its error handling. Kept, it needs no memory then.
         lua_pushliteral(lua, "error in error handling");
         luaL_ref(lua, LUA_REGISTRYINDEX);
@@ -96,6 +95,7 @@ void AIStack::CreateLuaState() {
 void AIStack::CloseLuaState() {
     if (m_lua) lua_close(m_lua);
     m_lua = nullptr;
+    std::fill(std::begin(m_functionNames), std::end(m_functionNames), nullptr);
 }
 
 bool AIStack::Reinit() {
@@ -115,16 +115,14 @@ bool AIStack::Reinit() {
 }
 
 void AIStack::Reset() {
-    m_runningInstance = nullptr;
+    m_runningTable = nullptr;
     m_handles.RemoveAll(false);
 }
 
 bool AIStack::RunProtected(void (*run)(lua_State*, void*), void* data) {
     if (!m_lua) return false;
     AIStack* outer = std::exchange(s_running, this);
-    const int top = lua_gettop(m_lua);
     const int status = lua_protect(m_lua, run, data);
-    lua_settop(m_lua, top);
     s_running = outer;
     // Lua doesn't collect garbage when memory is short, and nothing would work until it did.
     if (status == LUA_ERRMEM) CallGC(true);
@@ -139,33 +137,36 @@ void AIStack::PushNamespace(lua_State* lua, const Namespaces& namespaces) {
     }
 }
 
-void AIStack::PushModelTable(lua_State* lua, const Namespaces& namespaces, const char* modelName) {
-    PushNamespace(lua, namespaces);
-    lua_getfield(lua, -1, modelName);
-    lua_remove(lua, -2);
-    if (!lua_istable(lua, -1)) luaL_error(lua, "there is no table '%s'", modelName);
-}
-
 void AIStack::SetupAIInstance(AIInstance* instance) {
-    m_runningInstance = instance;
-    if (!instance) return;
-    const RegisteredModel* model = m_models.Get(reinterpret_cast<uintptr_t>(instance->GetModel()));
-    m_runningTable = model ? model->table : m_emptyTable;
+    m_runningTable = instance ? GetModelTable(instance->GetModel()) : nullptr;
     // A script that goes on after a call into another one still means itself by "this".
-    if (s_running == this)
-        Protect([this](lua_State* lua) { lua_pushglobalref(lua, m_runningTable, m_thisName); });
+    if (instance && s_running == this)
+        Protect([this](lua_State* lua) { lua_pushglobaltable(lua, m_runningTable, m_thisName); });
 }
 
-bool AIStack::CallFunction(const Namespaces& namespaces, const char* modelName, const char* functionName,
-                           uint8_t argumentCount, const AIVariable* arguments) {
+const char* AIStack::GetFunctionName(lua_State* lua, const char* name) {
+    // Lua finds its text by all characters, which for a long name takes longer than the call itself.
+    const size_t length = std::strlen(name);
+    const size_t slot = (length + name[0] + name[length / 2] * 4) % std::size(m_functionNames);
+    const char*& known = m_functionNames[slot];
+    if (!known || std::strcmp(known, name) != 0) {
+        lua_pushlstring(lua, name, length);
+        const char* text = lua_tostring(lua, -1);
+        // Positive numbers are those of `luaL_ref`.
+        lua_rawseti(lua, LUA_REGISTRYINDEX, -1 - int(slot));
+        known = text;
+    }
+    return known;
+}
+
+bool AIStack::CallFunction(const char* name, uint8_t argumentCount, const AIVariable* arguments) {
     return Protect([&](lua_State* lua) {
         if (argumentCount > kSafeArgumentCount) luaL_checkstack(lua, argumentCount, "too many arguments");
-        if (m_runningInstance) lua_pushglobalref(lua, m_runningTable, m_thisName);
-        // Usually the function is one of the running instance's model.
-        if (!m_runningInstance || modelName != m_runningInstance->GetModel()->GetLuaName().GetText()) {
-            modelName ? PushModelTable(lua, namespaces, modelName) : lua_pushvalue(lua, LUA_GLOBALSINDEX);
-        }
-        lua_rawgetfield(lua, functionName);
+        if (m_runningTable)
+            lua_pushglobaltable(lua, m_runningTable, m_thisName);
+        else
+            lua_pushvalue(lua, LUA_GLOBALSINDEX);
+        lua_rawgetfield(lua, GetFunctionName(lua, name));
         for (uint8_t i = 0; i < argumentCount; ++i) PushArgument(lua, this, arguments[i]);
         lua_call(lua, argumentCount, 0);
     });
@@ -178,15 +179,10 @@ bool AIStack::RunScript(Script* script, const AIModel* model) {
     Protect([&](lua_State* lua) {
         loaded = LoadChunk(lua, script);
         if (!loaded) return;
-        const bool hasNamespace = !model->GetNamespaces().IsEmpty();
-        if (hasNamespace) {
-            PushNamespace(lua, model->GetNamespaces());
-            lua_setfenv(lua, -2);
-        }
+        // The chunk finds the model's table by its name alone.
+        PushNamespace(lua, model->GetNamespaces());
+        lua_setfenv(lua, -2);
         succeeded = lua_pcall(lua, 0, 0, 0) == 0;
-        if (!hasNamespace) return;
-        PushModelTable(lua, model->GetNamespaces(), model->GetLuaName().GetText());
-        GiveGlobalsToMembers(lua);
     });
     if (!loaded) Log::Warning(Log::kScripting, "LUA Error ! Unable to load buffer");
     if (!succeeded) Kernel::GetInstance()->SetLastAIErrorScript(script);

@@ -54,10 +54,11 @@ public:
     bool LoadScriptAPI(ScriptAPI* api);
     bool LoadNativeAPI(VRNX::AIEngineAPI* api);
 
-    /// The instance for which functions are called from now on. They find its model's table as "this".
+    /// The instance for which functions are called from now on. They find its model's table as "this". A
+    /// model's first call in a Lua state registers it.
     void SetupAIInstance(AIInstance* instance);
-    bool CallFunction(const Array<String, Memory::kAI>& namespaces, const char* modelName,
-                      const char* functionName, uint8_t argumentCount, const AIVariable* arguments);
+    /// Calls a function of the running instance's model, or a global one when there is no instance.
+    bool CallFunction(const char* name, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
     bool RunScript(Script* script, const AIModel* model);
     bool RunCommand(const char* text);
 
@@ -111,7 +112,7 @@ public:
 private:
     struct RegisteredModel {
         Ref<AIModel> model;
-        int table;  ///< where Lua's registry keeps the model's table
+        const void* table;  ///< for Lua, whose registry keeps it
     };
 
     /// Runs code that works with the Lua state, and gives false when it raises an error. Errors leave the
@@ -123,12 +124,16 @@ private:
     }
     bool RunProtected(void (*run)(lua_State*, void*), void* data);
 
+    /// The text as Lua keeps it, valid until the next call.
+    const char* GetFunctionName(lua_State* lua, const char* name);
+
     void CreateLuaState();
     void CloseLuaState();
 
     using Namespaces = Array<String, Memory::kAI>;
     static void PushNamespace(lua_State* lua, const Namespaces& namespaces);
-    static void PushModelTable(lua_State* lua, const Namespaces& namespaces, const char* modelName);
+    /// Registers the model unless this Lua state has it.
+    const void* GetModelTable(AIModel* model);
     void PushNewModelTable(lua_State* lua, const AIModel* model);
     /// Adds what every model has, and access to its variables, to the table on top of the stack.
     static void AddModelMembers(lua_State* lua, const AIModel* model);
@@ -142,8 +147,7 @@ private:
 
     static inline AIStack* s_running = nullptr;
 
-    AIInstance* m_runningInstance = nullptr;
-    int m_runningTable = 0;  ///< of the running instance's model, as in `RegisteredModel`
+    const void* m_runningTable = nullptr;  ///< of the running instance's model
     ScriptAPI* m_scriptAPI = nullptr;
     Array<Handle, Memory::kAI> m_handles;
     PointerHashTable<RegisteredModel, Memory::kAI> m_models;
@@ -154,9 +158,11 @@ private:
     PointerHashTable<uint8_t, Memory::kAI> m_registeredMembers;
     String m_callstackDescription;
     lua_State* m_lua = nullptr;
-    // Where Lua's registry keeps the text "this", and the table of models that could not be registered.
-    int m_thisName = 0;
-    int m_emptyTable = 0;
+    // Kept by Lua's registry: the text "this", and the table of models that could not be registered.
+    const char* m_thisName = nullptr;
+    const void* m_emptyTable = nullptr;
+    /// Names of functions that were called lately, also kept by Lua's registry.
+    const char* m_functionNames[64] = {};
 };
 
 }  // namespace Corvane::EngineCore

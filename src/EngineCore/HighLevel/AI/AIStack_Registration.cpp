@@ -42,6 +42,17 @@ void PushAIFunction(lua_State* lua, const char* name) {
     if (!lua_iscfunction(lua, -1)) luaL_error(lua, "the package \"ai\" has no function \"%s\"", name);
 }
 
+/// Functions of models in a namespace were defined with that as their globals. Gives the ordinary ones to those
+/// in the table on top of the stack.
+void GiveGlobalsToMembers(lua_State* lua) {
+    lua_pushnil(lua);
+    while (lua_next(lua, -2)) {
+        lua_pushvalue(lua, LUA_GLOBALSINDEX);
+        lua_setfenv(lua, -2);
+        lua_pop(lua, 1);
+    }
+}
+
 int CallWithFirstArgument(lua_State* lua) {
     lua_pushvalue(lua, lua_upvalueindex(1));
     lua_insert(lua, 1);
@@ -72,16 +83,24 @@ bool AIStack::IsAIModelRegistered(const AIModel* model) const {
     return m_models.Contains(GetKey(model));
 }
 
+const void* AIStack::GetModelTable(AIModel* model) {
+    const RegisteredModel* registered = m_models.Get(GetKey(model));
+    if (!registered && RegisterAIModel(model)) registered = m_models.Get(GetKey(model));
+    return registered ? registered->table : m_emptyTable;
+}
+
 bool AIStack::RegisterAIModel(AIModel* model) {
     if (!RegisterAIModelAPIDependencies(model)) return false;
     if (model->GetLuaName().IsEmpty()) model->ComputeLuaNameAndNamespaces();
 
     // What fails below is missing from the model's table, and the rest works.
-    int table = m_emptyTable;
+    const void* table = m_emptyTable;
+    int reference = LUA_REFNIL;
     Protect([&](lua_State* lua) {
         PushNewModelTable(lua, model);
         lua_pushvalue(lua, -1);
-        table = luaL_ref(lua, LUA_REGISTRYINDEX);
+        reference = luaL_ref(lua, LUA_REGISTRYINDEX);
+        table = lua_topointer(lua, -1);
         AddModelMembers(lua, model);
     });
     const auto run = [&](Script* script) {
@@ -92,13 +111,17 @@ bool AIStack::RegisterAIModel(AIModel* model) {
     for (uint32_t i = 0; i < states.GetCount(); ++i) {
         for (Script* script : states.GetValueAt(i).scripts) run(script);
         Protect([&](lua_State* lua) {
-            lua_rawgeti(lua, LUA_REGISTRYINDEX, table);
+            lua_rawgeti(lua, LUA_REGISTRYINDEX, reference);
             const String& name = states.GetKeyAt(i);
             lua_pushlstring(lua, name.GetText(), name.GetLength());
             SetBoundFunction(lua, name.GetText(), "sendStateChange");
         });
     }
     for (const AIHandler& handler : model->GetHandlers().GetValues()) run(handler.script);
+    Protect([&](lua_State* lua) {
+        lua_rawgeti(lua, LUA_REGISTRYINDEX, reference);
+        GiveGlobalsToMembers(lua);
+    });
     CallGC(true);
 
     const bool added = m_models.Add(GetKey(model), {model, table});
@@ -113,11 +136,12 @@ bool AIStack::RegisterAIModel(AIModel* model) {
 void AIStack::PushNewModelTable(lua_State* lua, const AIModel* model) {
     const Namespaces& namespaces = model->GetNamespaces();
     const String& root = namespaces.IsEmpty() ? model->GetLuaName() : namespaces[0];
+    // What had the name before is no table of a model.
     if (m_rootTableNames.AddIfNotPresent(root)) {
-        lua_newtable(lua);
+        lua_pushnil(lua);
         lua_setfield(lua, LUA_GLOBALSINDEX, root.GetText());
     }
-    lua_getfield(lua, LUA_GLOBALSINDEX, root.GetText());
+    PushGlobalTable(lua, root.GetText());
     if (namespaces.IsEmpty()) return;
     lua_newtable(lua);
     lua_pushvalue(lua, -1);

@@ -94,6 +94,17 @@ const String& AIVariable::GetStringValue() const {
     return value ? *value : empty;
 }
 
+AIVariable::ObjectReference AIVariable::ObjectReference::To(const Object* object) {
+    if (!object) return {};
+    return {object->GetScene() ? object->GetScene()->GetID() : 0, object->GetID()};
+}
+
+bool AIVariable::ObjectReference::IsTo(const Object& object) const {
+    if (objectID != object.GetID()) return false;
+    // Objects made at run time have identifiers of their own, wherever they are.
+    return objectID & Object::kRuntimeIDBit || (object.GetScene() && object.GetScene()->GetID() == sceneID);
+}
+
 Object* AIVariable::GetObjectValue() const {
     const ObjectReference reference = GetObjectReference();
     Game* game = reference.objectID ? Kernel::GetInstance()->GetCurrentGame() : nullptr;
@@ -127,18 +138,13 @@ void AIVariable::SetXMLObjectValue(const XMLObject& value) {
 }
 
 void AIVariable::SetObjectValue(const Object* object) {
-    const Scene* scene = object ? object->GetScene() : nullptr;
-    m_value = ObjectReference{scene ? scene->GetID() : 0, object ? object->GetID() : 0};
+    m_value = ObjectReference::To(object);
 }
 
 void AIVariable::InvalidateObjectReferences(const Object* object) {
     if (!object) return;
     if (ObjectReference* reference = std::get_if<ObjectReference>(&m_value)) {
-        if (reference->objectID != object->GetID()) return;
-        // Objects made at run time have identifiers of their own, wherever they are.
-        const bool isRuntimeObject = reference->objectID & Game::kRuntimeObjectBit;
-        const Scene* scene = object->GetScene();
-        if (isRuntimeObject || (scene && scene->GetID() == reference->sceneID)) *reference = {};
+        if (reference->IsTo(*object)) *reference = {};
     } else if (Table* table = GetTableValue()) {
         for (AIVariable& element : *table) element.InvalidateObjectReferences(object);
     } else if (VariableHashTable* hashTable = GetHashTableValue()) {

@@ -32,6 +32,10 @@ public:
     struct ObjectReference {
         uint32_t sceneID = 0;   ///< 0 for an object outside every scene
         uint32_t objectID = 0;  ///< 0 for no object
+
+        /// The object may be null.
+        static ObjectReference To(const Object* object);
+        bool IsTo(const Object& object) const;
     };
 
     AIVariable() = default;

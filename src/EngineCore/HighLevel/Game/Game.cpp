@@ -8,6 +8,14 @@
 
 namespace Corvane::EngineCore {
 
+namespace {
+
+void PauseDevices(bool paused) {
+    Kernel::GetInstance()->ForEachDevice([paused](KernelDevice& device) { device.Pause(paused); });
+}
+
+}  // namespace
+
 Game::Game(const String& name) : m_name(name) {
     CreateEditionData();
     Kernel* kernel = Kernel::GetInstance();
@@ -31,9 +39,7 @@ Game::~Game() {
 }
 
 void Game::SetPackPath(const String& path) {
-    m_packPath = path;
-    m_packDirectory = path;
-    m_packDirectory = m_packDirectory.Replace('\\', '/').TrimAfterLastSlash();
+    m_packDirectory = String(path).Replace('\\', '/').TrimAfterLastSlash();
     if (m_packDirectory.IsEmpty()) m_packDirectory = "./";
 }
 
@@ -54,7 +60,7 @@ void Game::Start() {
     for (const String& model : m_content.additionalModels) ForceObjectModelToBeLoaded(model, true);
 
     m_running = true;
-    Kernel::GetInstance()->ForEachDevice([](KernelDevice& device) { device.Pause(false); });
+    PauseDevices(false);
     if (GamePlayer* user = CreatePlayer(m_currentPlayerID, true)) {
         user->GetAIController()->Reinit();
         if (user->GetInterface()) user->GetInterface()->Reset();
@@ -69,7 +75,7 @@ bool Game::Stop() {
     m_messageManager.FlushAIMessages();
     StopOverlayMovie();
     m_running = m_paused = m_stopRequested = m_restartRequested = false;
-    Kernel::GetInstance()->ForEachDevice([](KernelDevice& device) { device.Pause(true); });
+    PauseDevices(true);
     return true;
 }
 
@@ -82,7 +88,7 @@ void Game::Pause(bool paused) {
         m_messageManager.FlushAIMessages();
     }
     m_paused = paused;
-    Kernel::GetInstance()->ForEachDevice([paused](KernelDevice& device) { device.Pause(paused); });
+    PauseDevices(paused);
     if (paused) return;
     SendOnApplicationMessage("onApplicationHasResumed");
     m_frameTimer.Restart();

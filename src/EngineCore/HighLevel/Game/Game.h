@@ -16,18 +16,15 @@
 
 namespace Corvane::EngineCore {
 
-class Object;
 class ObjectModel;
 class Scene;
 
 /// The running game.
 class Game : public RefCounter, public Allocated<Memory::kGeneral> {
 public:
-    /// Marks the identifiers of objects that are made while the game runs.
-    static constexpr uint32_t kRuntimeObjectBit = 0x80000000;
     /// As a runtime object's identifier: the next free one.
-    static constexpr uint32_t kNextRuntimeObjectID = 0x80000000;
-    static constexpr uint32_t kFirstRuntimeObjectID = 0x80000008;
+    static constexpr uint32_t kNextRuntimeObjectID = Object::kRuntimeIDBit;
+    static constexpr uint32_t kFirstRuntimeObjectID = Object::kRuntimeIDBit + 8;
 
     struct SceneReference {
         String name;
@@ -84,7 +81,6 @@ public:
     const FrameTimer& GetFrameTimer() const { return m_frameTimer; }
 
     void SetPackPath(const String& path);
-    const String& GetPackPath() const { return m_packPath; }
     /// Up to the pack path's last '/', or "./".
     const String& GetPackDirectory() const { return m_packDirectory; }
 
@@ -112,7 +108,7 @@ public:
     const RenderingOptions& GetRenderingOptions() const { return m_renderingOptions; }
 
     // Users.
-    const IntegerHashTable<GamePlayer*>& GetPlayers() const { return m_players; }
+    const IntegerHashTable<Ref<GamePlayer>>& GetPlayers() const { return m_players; }
     GamePlayer* GetPlayer(uint32_t id) const;
     /// The user at this device.
     GamePlayer* GetCurrentPlayer() const { return GetPlayer(m_currentPlayerID); }
@@ -210,8 +206,8 @@ private:
     void ApplyShadowsQuality(uint32_t quality);
 
     void SendUserEvent(const char* handlerName, uint32_t userID);
-    template <typename PushArguments>
-    void SendBuiltInEvent(const char* handlerName, PushArguments pushArguments);
+    template <typename... Arguments>
+    void SendBuiltInEvent(const char* handlerName, Arguments... arguments);
 
     void UnloadScene(Scene& scene);
     void CreatePlayerObjects(GamePlayer& user, Scene& scene);
@@ -229,7 +225,6 @@ private:
 
     String m_name;
     Content m_content;
-    String m_packPath;
     String m_packDirectory = "./";
     HostCallbacks m_hostCallbacks;
     MessageManager m_messageManager{this};
@@ -243,7 +238,7 @@ private:
     /// Bit n: option n has been set. The others are left to the host.
     uint64_t m_chosenOptions = 0;
     RenderingOptions m_renderingOptions;
-    IntegerHashTable<GamePlayer*> m_players;
+    IntegerHashTable<Ref<GamePlayer>> m_players;
     uint32_t m_currentPlayerID = 0;
     /// The other users that the scripts know of.
     Array<uint32_t> m_sessionUsers;

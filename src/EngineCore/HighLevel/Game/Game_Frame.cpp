@@ -26,6 +26,7 @@ void Game::RunOneFrame() {
 
     m_messageManager.UpdateDelayedMessages(m_frameTimer.GetLastFrameTime());
     m_messageManager.FlushAIMessages();
+    if (m_preloadingScene) m_preloadingScene->StepPreloading();
     RunCurrentPlayer();
 
     // The sound device takes the user's active camera for the listener.
@@ -62,9 +63,7 @@ void Game::RouteInput() {
 
 void Game::RunCurrentPlayer() {
     const Ref<GamePlayer> user = GetCurrentPlayer();
-    if (!user) return;
-    if (m_preloadingScene) m_preloadingScene->StepPreloading();
-    if (!m_running) return;
+    if (!user || !m_running) return;
 
     const float seconds = m_frameTimer.GetLastFrameTime();
     user->GetAIController()->RunOneFrame(seconds);

@@ -42,7 +42,7 @@ Object* Game::GetObject(uint32_t objectID, uint32_t sceneID) const {
 }
 
 Object* Game::CreateRuntimeObject(ObjectModel* model, uint32_t id) {
-    if (!(id & kRuntimeObjectBit)) {
+    if (!(id & Object::kRuntimeIDBit)) {
         Log::Warning(Log::kDebug, "Trying to create a runtime object without the ID runtime flag... ignored");
         return nullptr;
     }
@@ -61,10 +61,10 @@ Object* Game::CreateRuntimeObject(ObjectModel* model, uint32_t id) {
         if (takesNext) id = m_nextRuntimeObjectID;
         const uint32_t end = factory->RecursivelyAssignID(object, id);
         // After two thousand million objects, identifiers begin again.
-        if (takesNext) m_nextRuntimeObjectID = end & kRuntimeObjectBit ? end : kFirstRuntimeObjectID;
+        if (takesNext) m_nextRuntimeObjectID = end & Object::kRuntimeIDBit ? end : kFirstRuntimeObjectID;
         isFree = true;
         ForEachInHierarchy(object, [&](const Object* part) {
-            isFree &= part->GetID() & kRuntimeObjectBit && !m_runtimeObjects.Contains(part->GetID());
+            isFree &= part->GetID() & Object::kRuntimeIDBit && !m_runtimeObjects.Contains(part->GetID());
         });
     } while (!isFree && takesNext);
     if (!isFree) {
@@ -76,7 +76,7 @@ Object* Game::CreateRuntimeObject(ObjectModel* model, uint32_t id) {
 }
 
 bool Game::DestroyRuntimeObject(uint32_t id, bool deferred, bool recursive) {
-    if (!(id & kRuntimeObjectBit)) {
+    if (!(id & Object::kRuntimeIDBit)) {
         Log::Warning(Log::kDebug, "Trying to delete a non-runtime object... ignored");
         return false;
     }

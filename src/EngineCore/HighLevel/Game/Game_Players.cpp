@@ -9,13 +9,13 @@
 namespace Corvane::EngineCore {
 
 GamePlayer* Game::GetPlayer(uint32_t id) const {
-    GamePlayer* const* player = m_players.Get(id);
-    return player ? *player : nullptr;
+    const Ref<GamePlayer>* player = m_players.Get(id);
+    return player ? player->Get() : nullptr;
 }
 
 void Game::SetDefaultPlayerID(uint32_t id) {
     if (m_players.Contains(id)) return;
-    if (GamePlayer* user = GetCurrentPlayer()) {
+    if (const Ref<GamePlayer> user = GetCurrentPlayer()) {
         m_players.Remove(m_currentPlayerID);
         m_players.Add(id, user);
         user->SetID(id);
@@ -29,7 +29,7 @@ void Game::SetDefaultPlayerID(uint32_t id) {
 
 GamePlayer* Game::CreatePlayer(uint32_t id, bool local) {
     if (GamePlayer* existing = GetPlayer(id)) return existing;
-    GamePlayer* user = new GamePlayer(this);
+    const auto user = Ref<GamePlayer>::Adopt(new GamePlayer(this));
     if (!user) return nullptr;
     user->SetID(id);
     user->SetLocal(local);
@@ -45,23 +45,20 @@ GamePlayer* Game::CreatePlayer(uint32_t id, bool local) {
 }
 
 void Game::DestroyPlayer(uint32_t id) {
-    GamePlayer* user = GetPlayer(id);
-    if (!user) return;
     if (id == m_currentPlayerID) SetCurrentPlayerScene(nullptr);
     m_players.Remove(id);
-    user->Release();
 }
 
 void Game::SendOnApplicationMessage(const char* handlerName) {
-    SendBuiltInEvent(handlerName, [] {});
+    SendBuiltInEvent(handlerName);
 }
 
 void Game::SendUserEvent(const char* handlerName, uint32_t userID) {
-    SendBuiltInEvent(handlerName, [&] { m_messageManager.PushMessageArgument(float(userID)); });
+    SendBuiltInEvent(handlerName, float(userID));
 }
 
-template <typename PushArguments>
-void Game::SendBuiltInEvent(const char* handlerName, PushArguments pushArguments) {
+template <typename... Arguments>
+void Game::SendBuiltInEvent(const char* handlerName, Arguments... arguments) {
     GamePlayer* user = GetCurrentPlayer();
     if (!user) return;
     for (const AIInstance* instance : user->GetAIController()->GetAIInstances()) {
@@ -69,7 +66,7 @@ void Game::SendBuiltInEvent(const char* handlerName, PushArguments pushArguments
         const AIHandler* handler = model->GetHandler(ConstString(handlerName));
         if (!handler || !handler->TakesBuiltInEvents()) continue;
         m_messageManager.PushMessageArgument(handlerName);
-        pushArguments();
+        (m_messageManager.PushMessageArgument(arguments), ...);
         m_messageManager.SendAIMessage(user, model->GetLuaName().GetText(), MessageManager::kUserEvent);
     }
 }

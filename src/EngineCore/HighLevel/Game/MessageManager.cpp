@@ -17,12 +17,8 @@ enum ArgumentTag : uint8_t { kBooleanTag = 1, kNumberTag = 8, kTextTag = 9, kObj
 
 constexpr uint32_t kSizeField = sizeof(uint16_t);
 
-AIVariable::ObjectReference GetReference(const Object* object) {
-    if (!object) return {};
-    return {object->GetScene() ? object->GetScene()->GetID() : 0, object->GetID()};
-}
-
-void WriteReference(CommandBuffer& records, const AIVariable::ObjectReference& reference) {
+void WriteReference(CommandBuffer& records, const Object* object) {
+    const auto reference = AIVariable::ObjectReference::To(object);
     records.Write_uint32(reference.sceneID);
     records.Write_uint32(reference.objectID);
 }
@@ -71,7 +67,7 @@ void MessageManager::PushMessageArgument(bool value) {
 }
 
 void MessageManager::PushMessageArgument(const Object* object) {
-    if (BeginArgument(kObjectTag)) WriteReference(m_arguments, GetReference(object));
+    if (BeginArgument(kObjectTag)) WriteReference(m_arguments, object);
 }
 
 const CommandBuffer* MessageManager::BuildMessage(const void* target, const char* aiModelName,
@@ -86,7 +82,7 @@ const CommandBuffer* MessageManager::BuildMessage(const void* target, const char
         else if (kind & kUserBit)
             m_message.Write_uint32(static_cast<const GamePlayer*>(target)->GetID());
         else
-            WriteReference(m_message, GetReference(static_cast<const Object*>(target)));
+            WriteReference(m_message, static_cast<const Object*>(target));
         m_message.Write_string(aiModelName);
         m_message.Write_uint8(argumentCount);
         m_message.AddData(m_arguments.GetSize(), m_arguments.GetData());
@@ -113,10 +109,12 @@ bool MessageManager::PostAIMessage(const void* target, const char* aiModelName, 
                                    float delay) {
     const CommandBuffer* message = BuildMessage(target, aiModelName, kind);
     if (!message) return false;
-    if (!(delay > 0)) delay = 0;
-    const auto isLater = [delay](const DelayedMessage& other) { return other.delay > delay; };
-    const DelayedMessage* next = std::find_if(m_delayed.begin(), m_delayed.end(), isLater);
-    return m_delayed.InsertAt(uint32_t(next - m_delayed.begin()), {delay, *message});
+    const double time = m_time + (delay > 0 ? delay : 0);
+    // Behind those that are due at the same time.
+    const DelayedMessage* next =
+        std::upper_bound(m_delayed.begin(), m_delayed.end(), time,
+                         [](double time, const DelayedMessage& other) { return time < other.time; });
+    return m_delayed.InsertAt(uint32_t(next - m_delayed.begin()), {time, *message});
 }
 
 bool MessageManager::SendAIMessageBuffer(const CommandBuffer* records) {
@@ -135,9 +133,9 @@ bool MessageManager::SendAIMessageBuffer(const CommandBuffer* records) {
 }
 
 void MessageManager::UpdateDelayedMessages(float seconds) {
-    for (DelayedMessage& message : m_delayed) message.delay -= seconds;
+    m_time += seconds;
     uint32_t due = 0;
-    while (due < m_delayed.GetCount() && m_delayed[due].delay <= 0) {
+    while (due < m_delayed.GetCount() && m_delayed[due].time <= m_time) {
         const CommandBuffer& record = m_delayed[due++].record;
         Append(m_queue, record.GetSize(), record.GetData());
     }
@@ -255,37 +253,45 @@ bool MessageManager::ReadArgument(CommandBuffer& records, AIVariable& argument) 
 }
 
 void MessageManager::InvalidateObjectReferences(const Object* object) {
-    const AIVariable::ObjectReference reference = GetReference(object);
-    ClearReferences(m_queue, reference);
-    ClearReferences(m_later, reference);
-    for (DelayedMessage& message : m_delayed) ClearReferences(message.record, reference);
+    ClearReferences(m_queue, *object);
+    ClearReferences(m_later, *object);
+    for (DelayedMessage& message : m_delayed) ClearReferences(message.record, *object);
 }
 
-void MessageManager::ClearReferences(CommandBuffer& records,
-                                     const AIVariable::ObjectReference& reference) const {
-    constexpr AIVariable::ObjectReference kNone;
-    constexpr uint32_t kSize = sizeof(reference);
-    for (records.SetReadOffset(0); !records.IsAtEnd();) {
-        const uint32_t end = ReadRecordEnd(records);
-        const auto clear = [&](uint32_t start) {
-            if (start + kSize > end || std::memcmp(records.GetData() + start, &reference, kSize) != 0) return;
-            records.WriteDataAt(kSize, &kNone, start);
-        };
-
-        const bool isForObject = records.Read_uint8() < kUserBit;
-        if (isForObject) clear(records.GetReadOffset());
-        records.Read_uint32();
-        if (isForObject) records.Read_uint32();
-        records.Read_string();
-        AIVariable argument;
-        for (uint8_t count = records.Read_uint8(); count > 0; --count) {
-            const uint32_t value = records.GetReadOffset() + 1;
-            if (!ReadArgument(records, argument)) break;
-            if (argument.GetType() == AIVariable::kObject) clear(value);
+void MessageManager::ClearReferences(CommandBuffer& records, const Object& object) const {
+    // Few messages name the object: its identifier's bytes tell where to read.
+    const uint32_t id = object.GetID();
+    uint32_t end = 0, found;
+    while ((found = records.FindData(sizeof(id), &id, end)) != Buffer::kNotFound) {
+        while (end <= found) {
+            records.SetReadOffset(end);
+            end = ReadRecordEnd(records);
         }
-        records.SetReadOffset(end);
+        ClearReferencesUpTo(end, records, object);
     }
     records.SetReadOffset(0);
+}
+
+void MessageManager::ClearReferencesUpTo(uint32_t end, CommandBuffer& records, const Object& object) const {
+    const auto clear = [&](uint32_t position) {
+        constexpr AIVariable::ObjectReference kNone;
+        AIVariable::ObjectReference reference;
+        if (position + sizeof(reference) > end) return;
+        std::memcpy(&reference, records.GetData() + position, sizeof(reference));
+        if (reference.IsTo(object)) records.WriteDataAt(sizeof(kNone), &kNone, position);
+    };
+
+    const bool isForObject = records.Read_uint8() < kUserBit;
+    if (isForObject) clear(records.GetReadOffset());
+    records.Read_uint32();
+    if (isForObject) records.Read_uint32();
+    records.Read_string();
+    AIVariable argument;
+    for (uint8_t count = records.Read_uint8(); count > 0; --count) {
+        const uint32_t value = records.GetReadOffset() + 1;
+        if (!ReadArgument(records, argument)) break;
+        if (argument.GetType() == AIVariable::kObject) clear(value);
+    }
 }
 
 void MessageManager::RemoveAllMessages() {

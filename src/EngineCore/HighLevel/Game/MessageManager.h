@@ -70,7 +70,7 @@ public:
 
 private:
     struct DelayedMessage {
-        float delay;
+        double time;  ///< when it is due
         CommandBuffer record;
     };
 
@@ -84,7 +84,9 @@ private:
     /// Reads the target and the model's name; null when there is nobody to hear.
     AIInstance* ReadTarget(uint8_t kind, CommandBuffer& records) const;
     Object* FindObject(uint32_t sceneID, uint32_t objectID) const;
-    void ClearReferences(CommandBuffer& records, const AIVariable::ObjectReference& reference) const;
+    void ClearReferences(CommandBuffer& records, const Object& object) const;
+    /// In the record that begins at the read position.
+    void ClearReferencesUpTo(uint32_t end, CommandBuffer& records, const Object& object) const;
 
     Game* m_game;
     FlushCallback m_flushCallback;
@@ -94,6 +96,7 @@ private:
     CommandBuffer m_queue;
     /// Waits for the next flush.
     CommandBuffer m_later;
+    double m_time = 0;
     /// The next one first.
     Array<DelayedMessage, Memory::kMessages> m_delayed;
     bool m_isFlushing = false;

@@ -85,7 +85,8 @@ bool ObjectModel::SearchReferencedObjectModels(ObjectModels& models) const {
 }
 
 bool ObjectModel::SaveToDisk() {
-    const String path = ObjectModelFactory::GetFilePath(m_name);
+    // Names from now on are complete, and so is that of the file.
+    const String path = "Models/" + m_name + ".mdo";
     File file;
     if (!FileUtils::StaysInside(path) || !file.OpenForSave(EngineEnvironment::Get().workPath + path))
         return false;

@@ -41,7 +41,7 @@ public:
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const;
     bool SearchReferencedObjectModels(ObjectModels& models) const;
 
-    /// These two find the file by the model's name.
+    /// Into "Models/", whatever folders are in the model's name.
     bool SaveToDisk();
     bool Reload();
     /// A whole file. While it is read, names in it are relative to the model's folder.

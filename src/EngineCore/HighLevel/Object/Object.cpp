@@ -44,10 +44,10 @@ constexpr ObjectAttributes* (*kNewAttributes[Object::kTypeCount])() = {
 
 /// Animation, navigation, dynamics, sound.
 constexpr ObjectController* (*kNewController[])(Object*) = {
-    NewController<StoredBankController>,
+    NewController<StoredAnimController>,
     NewController<StoredController>,
-    NewController<StoredController>,
-    NewController<StoredBankController>,
+    NewController<StoredDYNController>,
+    NewController<StoredSoundController>,
 };
 
 }  // namespace

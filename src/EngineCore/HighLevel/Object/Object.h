@@ -101,7 +101,7 @@ public:
     static constexpr uint8_t kRecordVersion = 43;
     /// Identifiers with this bit belong to objects that the game makes while it runs.
     static constexpr uint32_t kRuntimeIDBit = 0x80000000;
-    /// Files may not nest groups any deeper: whatever goes through a hierarchy does so by recursion.
+    /// How many objects may lie in each other: whatever goes through a hierarchy does so by recursion.
     static constexpr uint32_t kMaxNesting = 256;
 
     /// For the object factory, from which everybody else gets objects.

@@ -4,14 +4,35 @@
 
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
+
+namespace {
+
+/// Of the hierarchy from the object downwards, itself included.
+uint32_t CountLevels(const Object& object) {
+    uint32_t below = 0;
+    if (object.HasType(Object::kTypeGroup)) {
+        for (const Object* member : object.GetGroupAttributes()->GetSubObjects())
+            below = std::max(below, CountLevels(*member));
+    }
+    return below + 1;
+}
+
+}  // namespace
 
 bool ObjectGroupAttributes::AddSubObject(Object* object, bool keepGlobal, uint32_t index) {
     Object* group = GetObject();
     if (object->GetParent() == group) return true;
     // A group can't be below itself.
     if (object == group || object->IsAncestorOf(group)) return false;
+    uint32_t levels = CountLevels(*object);
+    for (const Object* above = group; above; above = above->GetParent()) ++levels;
+    if (levels > Object::kMaxNesting) {
+        Log::WarningF(Log::kGeneral, "An object can't lie in more than %u others", Object::kMaxNesting - 1);
+        return false;
+    }
 
     // Its old links may have held the last references.
     const Ref<Object> hold = object;

@@ -15,7 +15,8 @@ public:
     uint32_t FindSubObjectIndex(Object* object) const { return m_subObjects.Search(object); }
 
     /// Takes the object from the group and the scene where it is now. Unless the index is that of a member,
-    /// before which it goes, the object becomes the last one. False when the group belongs to the object.
+    /// before which it goes, the object becomes the last one. False when the group belongs to the object, or
+    /// lies too deep.
     /// With `keepGlobal` a member stays where it is in the world; otherwise its placement counts as relative
     /// to the new parent.
     bool AddSubObject(Object* object, bool keepGlobal, uint32_t index = Array<Object*>::kNone);

@@ -11,23 +11,49 @@ public:
     using ObjectController::ObjectController;
 
     bool Load(File& file, uint8_t version) override;
-    bool Save(File& file) const override;
+    bool Save(File& file) const override { return m_section.Save(file); }
     bool Copy(const ObjectController& source) override;
 
 protected:
     const Buffer& GetContent() const { return m_section.GetContent(); }
 
 private:
+    /// Records are written in the newest form: gives that to one of an older version.
+    virtual void Upgrade(Buffer& /*content*/, uint8_t /*version*/) const {}
+
     StoredSection m_section;
-    uint8_t m_version = Object::kRecordVersion;
 };
 
-/// The same for controllers that are of no use without the bank whose name begins their record.
+class StoredDYNController : public StoredController {
+public:
+    using StoredController::StoredController;
+
+private:
+    void Upgrade(Buffer& content, uint8_t version) const override;
+};
+
+/// Of no use without the bank whose name begins its record.
 class StoredBankController : public StoredController {
 public:
     using StoredController::StoredController;
 
     bool IsUseful() const override;
+};
+
+class StoredAnimController : public StoredBankController {
+public:
+    using StoredBankController::StoredBankController;
+
+private:
+    void Upgrade(Buffer& content, uint8_t version) const override;
+};
+
+class StoredSoundController : public StoredBankController {
+public:
+    using StoredBankController::StoredBankController;
+
+private:
+    void Upgrade(Buffer& content, uint8_t version) const override;
 };
 
 }  // namespace Corvane::EngineCore

@@ -12,9 +12,7 @@ constexpr uint8_t kHasMaterial = 255;
 }  // namespace
 
 bool StoredMeshInstance::Load(File& file, uint8_t version) {
-    // The oldest records don't name their mesh.
-    if (version < 5) return false;
-    file >> m_options;
+    if (version >= 2) file >> m_options;
     // Only the two ways to turn towards the camera had their bits from the beginning.
     if (version <= 32) m_options &= 0x12;
     if (version == 9 || version == 10) {
@@ -27,25 +25,28 @@ bool StoredMeshInstance::Load(File& file, uint8_t version) {
     uint8_t unused;
     if (version >= 11 && version <= 13) file >> unused;
     if (version >= 11 && version <= 14) file >> unused;
-    LoadNames(file);
+    LoadNames(file, version);
 
     const uint32_t size = file.GetBytesLeft();
     m_vertexData.Empty(false);
+    // At first, the colours had no section of their own.
+    if (version < 4) m_vertexData.AddData(sizeof(size), &size);
+    const uint32_t start = m_vertexData.GetSize();
     if (!m_vertexData.AddData(size, nullptr)) return false;
-    file.ReadBuffer(m_vertexData.GetData(), 1, size);
+    file.ReadBuffer(m_vertexData.GetData() + start, 1, size);
     constexpr uint32_t kNoLightmaps[] = {sizeof(uint32_t), 0};
     if (version < 23) m_vertexData.AddData(sizeof(kNoLightmaps), kNoLightmaps);
     return true;
 }
 
-void StoredMeshInstance::LoadNames(File& file) {
+void StoredMeshInstance::LoadNames(File& file, uint8_t version) {
     const String& packName = EngineEnvironment::Get().GetPackName();
-    if (file.BeginReadSection()) {
+    if (version >= 5 && file.BeginReadSection()) {
         file >> m_meshName;
         if (!m_meshName.IsEmpty()) m_meshName = packName + m_meshName;
         file.EndReadSection();
     }
-    if (!file.BeginReadSection()) return;
+    if (version < 4 || !file.BeginReadSection()) return;
     uint32_t count;
     file >> count;
     m_materialNames.RemoveAll(false);

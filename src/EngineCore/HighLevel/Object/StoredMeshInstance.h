@@ -18,7 +18,7 @@ public:
     void SetInitialPose() override {}
 
 private:
-    void LoadNames(File& file);
+    void LoadNames(File& file, uint8_t version);
 
     uint32_t m_options = 0;
     uint8_t m_opacity = 255;

@@ -10,6 +10,7 @@ public:
     bool Load(File& file);
     bool Save(File& file) const;
     const Buffer& GetContent() const { return m_content; }
+    Buffer& GetContent() { return m_content; }
 
 private:
     Buffer m_content;

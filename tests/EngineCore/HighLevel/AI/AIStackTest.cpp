@@ -192,10 +192,9 @@ TEST_F(AIStackTest, ArgumentsReachTheFunction) {
     m_stack.RunCommand(
         "function show ( a, b, c, d, e, f, ... ) trace ( a ) trace ( b ) trace ( c ) trace ( d ) "
         "trace ( e ) trace ( f ) trace ( select ( '#', ... ) ) trace ( ( select ( 34, ... ) ) ) end");
-    EXPECT_TRUE(m_stack.CallFunction({}, nullptr, "show", 40, arguments));
+    EXPECT_TRUE(m_stack.CallFunction("show", 40, arguments));
     EXPECT_EQ(TakeTrace(), "1.5 text boolean userdata nil nil 34 last");
-    EXPECT_FALSE(m_stack.CallFunction({}, nullptr, "missing", 0, nullptr));
-    EXPECT_FALSE(m_stack.CallFunction({"no"}, "model", "show", 0, nullptr));
+    EXPECT_FALSE(m_stack.CallFunction("missing"));
 }
 
 TEST_F(AIStackTest, PluginsStayWhenTheLuaStateIsRebuilt) {
@@ -231,7 +230,7 @@ TEST_F(AIStackTest, LinkedPluginsReachTheCurrentEngineAPI) {
 }
 
 TEST_F(AIStackTest, CollectsGarbageWhenAPoolRunsLow) {
-    m_stack.RunCommand("collectgarbage ( 'stop' )");
+    m_stack.RunCommand("collectgarbage ( 1e6 )");
     const auto fill = [this](float load) {
         while (LUAMemoryWrapper_GetMemoryPoolsLoad() < load) m_stack.RunCommand("local t = { { }, { } }");
         return LUAMemoryWrapper_GetMemoryPoolsLoad();

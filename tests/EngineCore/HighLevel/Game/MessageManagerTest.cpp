@@ -1,5 +1,8 @@
 #include "EngineCore/HighLevel/Game/MessageManager.h"
 
+#include <sstream>
+#include <vector>
+
 #include "tests/Support/AITest.h"
 #include "tests/Support/LogCapture.h"
 
@@ -233,6 +236,76 @@ TEST_F(MessageManagerTest, SurvivesDamagedRecords) {
     }
     EXPECT_FALSE(deliver(good.substr(0, good.size() - 1)));
     EXPECT_TRUE(deliver(good));
+}
+
+TEST_F(MessageManagerTest, ADamagedRecordHarmsNoOther) {
+    std::string first, last;
+    std::string* record = &first;
+    m_bus.SetFlushCallback([&](const uint8_t* data, uint32_t size) {
+        record->assign(reinterpret_cast<const char*>(data), size);
+        record = &last;
+        return true;
+    });
+    Send("a", "text");
+    Send("b");
+    Flush();
+    m_bus.SetFlushCallback(nullptr);
+
+    const struct {
+        const char* what;
+        size_t position;
+        std::string bytes;
+    } lies[] = {
+        {"size of the model's name", 7, "\xff\xff\xff\xff"},
+        {"a name that reaches into the next record", 7, "\x20"},
+        {"count of arguments", 13, "\xff"},
+        {"kind of an argument", 14, "\x77"},
+        {"size of a text", 15, "\xfe\xff\xff\xff"},
+        {"a text without its end", 20, "x"},
+    };
+    for (const auto& lie : lies) {
+        std::string run = first;
+        run.replace(lie.position, lie.bytes.size(), lie.bytes);
+        run += last;
+        CommandBuffer records;
+        records.AddData(uint32_t(run.size()), run.data());
+        EXPECT_TRUE(m_bus.SendAIMessageBuffer(&records));
+        EXPECT_EQ(Flush(), "b") << lie.what;
+    }
+}
+
+TEST_F(MessageManagerTest, ThousandsOfMessagesKeepTheirOrder) {
+    constexpr int kCount = 300;
+    std::vector<Ref<Object>> objects;
+    for (int i = 0; i < kCount; ++i) objects.push_back(CreateObject());
+    // Each object gets ten messages, the later half of them after a second, and names itself in each.
+    for (int message = 0; message < 10; ++message) {
+        for (int i = 0; i < kCount; ++i) {
+            m_bus.PushMessageArgument("tell");
+            m_bus.PushMessageArgument(float(message * kCount + i));
+            m_bus.PushMessageArgument(objects[(i + 1) % kCount]);
+            if (message < 5)
+                m_bus.SendAIMessage(objects[i], "M", MessageManager::kObjectEvent);
+            else
+                m_bus.PostAIMessage(objects[i], "M", MessageManager::kObjectEvent, 1);
+        }
+    }
+    // Every third one is gone before it hears anything.
+    for (int i = 0; i < kCount; i += 3) m_game->DestroyRuntimeObject(objects[i]->GetID(), i % 2, true);
+
+    for (const int first : {0, 5 * kCount}) {
+        std::istringstream heard(Flush());
+        for (int i = first; i < first + 5 * kCount; ++i) {
+            if (i % 3 == 0) continue;
+            std::string number, other;
+            heard >> number >> other;
+            ASSERT_EQ(number, std::to_string(i));
+            ASSERT_EQ(other, (i + 1) % 3 ? "userdata:" : "nil");
+            if (other != "nil") heard >> other;
+        }
+        EXPECT_TRUE((heard >> std::ws).eof());
+        m_bus.UpdateDelayedMessages(1);
+    }
 }
 
 TEST_F(MessageManagerTest, ForgetsObjectsThatAreDestroyed) {

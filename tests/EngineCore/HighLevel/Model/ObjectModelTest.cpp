@@ -64,10 +64,10 @@ protected:
 TEST_F(ObjectModelTest, LoadsEveryVersionOnce) {
     for (uint8_t version = 1; version <= 5; ++version) {
         SCOPED_TRACE(int(version));
-        WriteModel("props/Models/chair.mdo", "", version);
-        const std::string content = m_folder.Read("props/Models/chair.mdo");
-        const Ref<ObjectModel> model = Get("props/chair");
-        EXPECT_EQ(Get("props/chair"), model);
+        WriteModel("Models/chair.mdo", "", version);
+        const std::string content = m_folder.Read("Models/chair.mdo");
+        const Ref<ObjectModel> model = Get("chair");
+        EXPECT_EQ(Get("chair"), model);
         EXPECT_EQ(model->GetRefCount(), 1u);
         EXPECT_TRUE(model->IsReady());
         ASSERT_TRUE(model->GetDefaultObject()->HasType(Object::kTypeGroup));
@@ -75,11 +75,11 @@ TEST_F(ObjectModelTest, LoadsEveryVersionOnce) {
         EXPECT_TRUE(GetMember(model)->HasType(Object::kTypeLight));
 
         // The oldest files are replaced at once.
-        EXPECT_EQ(m_folder.Read("props/Models/chair.mdo") == content, version > 2);
+        EXPECT_EQ(m_folder.Read("Models/chair.mdo") == content, version > 2);
         model->SaveToDisk();
         WriteModel("expected", "");
         constexpr size_t kIDPosition = 7 + 8 + 8 + 4 + 8;
-        EXPECT_EQ(m_folder.Read("props/Models/chair.mdo"),
+        EXPECT_EQ(m_folder.Read("Models/chair.mdo"),
                   m_folder.Read("expected").replace(kIDPosition, 1, 1, '\0'));
     }
 }
@@ -92,6 +92,17 @@ TEST_F(ObjectModelTest, FindsWhatIsBesideIt) {
     EXPECT_EQ(GetMember(table)->GetModel()->GetName(), "props/cup");
     EXPECT_TRUE(GetMember(table)->GetModel()->GetDefaultObject()->HasType(Object::kTypeGroup));
     EXPECT_EQ(EngineEnvironment::Get().GetPackName(), "");
+}
+
+/// Names in a model's file are relative to its folder, those in memory are not.
+TEST_F(ObjectModelTest, OldFilesInFoldersStayAsTheyAre) {
+    WriteModel("props/Models/table.mdo", "cup", 2);
+    WriteModel("props/Models/cup.mdo", "");
+    for (int i = 0; i < 2; ++i) {
+        const Ref<ObjectModel> table = Get("props/table");
+        ASSERT_TRUE(GetMember(table)->GetModel());
+        EXPECT_EQ(GetMember(table)->GetModel()->GetName(), "props/cup");
+    }
 }
 
 TEST_F(ObjectModelTest, CutsLoops) {

@@ -273,13 +273,40 @@ TEST_F(ObjectAttributesTest, LoadOldMeshes) {
         EXPECT_EQ(Save(object->GetShapeAttributes()), expected);
     }
 
+    // The oldest ones don't name their mesh, nor their materials, and had no section for the colours.
+    for (uint8_t version : {1, 2, 3, 4}) {
+        SCOPED_TRACE(int(version));
+        const auto writeColors = [](File& file) { file << 1u << uint8_t(255) << 0xABCDEFu; };
+        const auto writeMaterials = [&](File& file) {
+            WriteSection(file, [&] {
+                file << uint32_t(version == 4);
+                if (version == 4) file << uint8_t(255) << "wood";
+            });
+        };
+        const Ref<Object> object = Create(Object::kTypeShape);
+        const std::string record = GetSection([&](File& file) {
+            if (version >= 2) file << 0x12u;
+            if (version == 4) writeMaterials(file);
+            if (version == 4)
+                WriteSection(file, [&] { writeColors(file); });
+            else
+                writeColors(file);
+        });
+        ASSERT_TRUE(Load(object->GetShapeAttributes(), record, version));
+        EXPECT_EQ(Save(object->GetShapeAttributes()), GetSection([&](File& file) {
+                      file << uint8_t(2) << (version >= 2 ? 0x12u : 0u) << uint8_t(255);
+                      WriteSection(file, [&] { file << ""; });
+                      writeMaterials(file);
+                      WriteSection(file, [&] { writeColors(file); });
+                      WriteSection(file, [&] { file << 0u; });
+                  }));
+    }
+
+    // An empty section holds no mesh.
     const Ref<Object> object = Create(Object::kTypeShape);
-    Testing::LogCapture log;
-    EXPECT_FALSE(Load(object->GetShapeAttributes(), newest, 4));
-    EXPECT_THAT(log.Take(), ElementsAre(testing::Pair(3, "Could not load mesh instance data")));
+    EXPECT_TRUE(Load(object->GetShapeAttributes(), std::string(4, '\0')));
     EXPECT_EQ(object->GetShapeAttributes()->GetMeshInstance(), nullptr);
     EXPECT_EQ(Save(object->GetShapeAttributes()), std::string("\1\0\0\0\0", 5));
-    EXPECT_TRUE(Load(object->GetShapeAttributes(), std::string(4, '\0')));
 }
 
 /// Texts and counts that are longer than their sections, and records that end anywhere.

@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "tests/Support/AttributesTest.h"
 #include "tests/Support/Geometry.h"
+#include "tests/Support/LogCapture.h"
 
 namespace Corvane::EngineCore {
 
@@ -69,6 +70,31 @@ TEST_F(ObjectGroupAttributesTest, NeverHoldsItself) {
     m_other->GetGroupAttributes()->Copy(inner);
     EXPECT_EQ(inner->GetParent(), nullptr);
     EXPECT_EQ(GetMembers(m_other).size(), 1u);
+}
+
+/// Scripts may build chains in either direction, or join two.
+TEST_F(ObjectGroupAttributesTest, EndsHierarchiesThatAreTooDeep) {
+    const Testing::LogCapture log;
+    constexpr uint32_t kTooMany = 2 * Object::kMaxNesting;
+    const auto countLevels = [](const Object* object) {
+        uint32_t levels = 1;
+        while (object->HasType(Object::kTypeGroup) && !GetMembers(object).empty()) {
+            object = GetMembers(object)[0];
+            ++levels;
+        }
+        return levels;
+    };
+    Ref<Object> top = m_group, bottom = m_group;
+    for (uint32_t i = 0; i < kTooMany; ++i) {
+        const Ref<Object> object = Create(Object::kTypeGroup);
+        if (Add(bottom, object)) bottom = object;
+    }
+    EXPECT_EQ(countLevels(top), Object::kMaxNesting);
+    const Ref<Object> half = Create(Object::kTypeGroup);
+    EXPECT_FALSE(Add(half, top));
+    EXPECT_FALSE(Add(bottom, half));
+    EXPECT_TRUE(Add(half, GetMembers(top)[0]));
+    EXPECT_EQ(countLevels(half), Object::kMaxNesting);
 }
 
 TEST_F(ObjectGroupAttributesTest, TakesMembersIntoItsScene) {

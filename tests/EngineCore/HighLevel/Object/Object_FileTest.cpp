@@ -162,6 +162,48 @@ TEST_F(ObjectFileTest, SavesWhatItLoaded) {
     }
 }
 
+TEST_F(ObjectFileTest, SavesOldControllersInTheNewForm) {
+    constexpr uint32_t kControllers =
+        Object::kStatusAnimController | Object::kStatusDYNController | Object::kStatusSoundController;
+    for (uint8_t version : {29, 30, 31, 36, 37, 40, 41, 42}) {
+        SCOPED_TRACE(int(version));
+        const auto write = [version](File& file, uint8_t form) {
+            // The bank of animations, the channel, whether joints keep their scales, and the intervals.
+            file.BeginWriteSection();
+            file << "walk";
+            if (form >= 30) file << (version >= 30 ? "root" : "");
+            if (form >= 37) file << (version >= 41 ? 0u : 2u) << 0.0f << 0.1f << 0.0f << 0.0f;
+            file.EndWriteSection();
+            // A sphere, or none.
+            file.BeginWriteSection();
+            if (form > 30) {
+                constexpr float kFar = 9999;
+                const Vector3 damping(0.01f, 0.01f, 0.01f);
+                file << uint8_t(version > 30) << Vector3(1, 1, 1) << Vector3() << Vector3() << uint16_t(0x28)
+                     << 75.0f << 1.0f << 1e-5f << 0.0f << 0.0f << damping << damping << kFar << 0.01f << 0.01f
+                     << 0.1f << Vector3(-kFar, -kFar, -kFar) << Vector3(kFar, kFar, kFar);
+            } else {
+                file << "nothing that counts";
+            }
+            file.EndWriteSection();
+            file.BeginWriteSection();
+            file << "steps";
+            if (form > 41) file << 0u << 1.0f << 1.0f;
+            file.EndWriteSection();
+        };
+        const Ref<Object> object = Create();
+        ASSERT_TRUE(object->Load(Rewrite([&](File& file) {
+            WriteRecord(file, Object::kTypeDummy, version, kControllers);
+            write(file, version);
+        })));
+        EXPECT_TRUE(object->HasStatus(kControllers));
+        Rewrite([&](File& file) { object->Save(file); });
+        const std::string saved = m_folder.Read("record");
+        Rewrite([&](File& file) { write(file, 43); });
+        EXPECT_TRUE(saved.ends_with(m_folder.Read("record")));
+    }
+}
+
 TEST_F(ObjectFileTest, GivesUpControllersWithoutContent) {
     constexpr uint32_t kControllers =
         Object::kStatusAIController | Object::kStatusAnimController | Object::kStatusSoundController;

@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include "EngineCore/HighLevel/Game/GamePlayer.h"
+#include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectOccluderAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectProjectorAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectReflectorAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Object/StoredEffect.h"
+#include "EngineCore/HighLevel/Object/StoredMeshInstance.h"
+#include "EngineCore/LowLevel/Core/Ray3.h"
+#include "tests/Support/SceneTest.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+constexpr uint8_t kBody = 1, kKnob = 2, kThreshold = 3;
+
+/// A level that the game plays from its file: a hero walks up to a door.
+class SceneInGameTest : public Testing::SceneTest {
+protected:
+    SceneInGameTest() {
+        for (const char* name : {"Hero", "Door"}) {
+            Ref<AIModel>& model = name == std::string("Hero") ? m_hero : m_door;
+            model = CreateModel(name, {}, {});
+            for (const char* event : {"Begin", "", "End"}) {
+                const std::string handler = std::string("onSensorCollision") + event;
+                const std::string body = std::string("trace ( '") + name + event +
+                                         "' .. nSensorID .. nOtherSensorID .. type ( hOther ) )";
+                model->AddHandler(handler.c_str(), "nSensorID, hOther, nOtherSensorID", false, "",
+                                  body.c_str());
+            }
+        }
+        BuildLevel();
+        m_scene->UpdateAllObjects();
+        EXPECT_TRUE(m_scene->Save());
+    }
+
+    void AddSensor(Object* object, uint8_t id, const Sphere& sphere) {
+        ObjectSensorAttributes* sensors = object->GetSensorAttributes();
+        const uint32_t index = sensors->CreateSensor();
+        sensors->SetSensorIDAt(index, id);
+        sensors->SetSensorLocalSphereAt(index, sphere);
+    }
+
+    void BuildLevel() {
+        Object* hero = Add(Object::kTypeGroup | Object::kTypeSensor, {0, 0, 10});
+        AddSensor(hero, kBody, {{}, 1});
+        AddAI(hero, m_hero);
+        m_scene->AddObjectTag("hero", hero->GetID());
+        Object* eyes = Add(Object::kTypeCamera, {0, 1, 10});
+        eyes->GetCameraAttributes()->fieldOfView = 0.5f;
+        hero->GetGroupAttributes()->AddSubObject(eyes, true);
+        m_scene->SetActiveCamera(eyes);
+
+        Object* door = Add(Object::kTypeShape | Object::kTypeCollider | Object::kTypeSensor);
+        auto mesh = std::make_unique<StoredMeshInstance>();
+        door->GetShapeAttributes()->SetMeshInstance(std::move(mesh));
+        door->GetColliderAttributes()->SetDisableWhenObjectInactive(true);
+        AddSensor(door, kThreshold, {{0, 0, 1}, 2});
+        AddSensor(door, kKnob, {{0.5f, 1, 0}, 0.1f});
+        AddAI(door, m_door);
+        m_scene->AddObjectTag("door", door->GetID());
+
+        // What else there is in a level.
+        Object* lamp = Add(Object::kTypeLight | Object::kTypeSfx | Object::kTypeProjector, {0, 5, 0});
+        lamp->GetLightAttributes()->type = ObjectLightAttributes::kPoint;
+        lamp->GetLightAttributes()->color = GFXColor(0x12345678);
+        lamp->GetProjectorAttributes()->SetAspect(2);
+        Object* pond = Add(Object::kTypeReflector | Object::kTypeOccluder, {5, 0, 0});
+        pond->GetReflectorAttributes()->refraction.viewDistance = 12;
+        pond->GetOccluderAttributes()->AddTriangle({0, 0, 0}, {1, 0, 0}, {0, 0, 1});
+        pond->GetOccluderAttributes()->ComputeLocalBoundingBox();
+    }
+
+    Object* GetObject(const char* tag) { return m_scene->GetObjectTags().Get(ConstString(tag))->Get(); }
+    std::string RunFrame() {
+        Kernel::GetInstance()->RunOneFrame();
+        return TakeTrace();
+    }
+    /// The sensor that lies under a point of the screen, from -1 to 1 on both axes.
+    int Touch(float x, float y) {
+        ObjectCameraAttributes* lens = m_scene->GetActiveCamera()->GetCameraAttributes();
+        lens->ComputeMatrices(1, 0);
+        Ray3 ray;
+        lens->UnProjectPoint(ray.origin, {x, y, -1});
+        lens->UnProjectPoint(ray.end, {x, y, 1});
+        Object* object;
+        float distance;
+        uint8_t id;
+        return m_scene->GetFirstHitSensorObjectWithIDInRange(ray, object, distance, id, kKnob, kThreshold)
+                   ? id
+                   : 0;
+    }
+
+    Ref<AIModel> m_hero;
+    Ref<AIModel> m_door;
+};
+
+}  // namespace
+
+TEST_F(SceneInGameTest, PlaysALevelFromItsFile) {
+    const std::string file = m_folder.Read("Scenes/Level.scn");
+    ASSERT_TRUE(m_scene->Reload());
+    EXPECT_EQ(m_scene->SearchObjectCount(Object::kTypeAny), 5u);
+    const Object* lamp = m_scene->GetObjectList(Object::kTypeLight)[0];
+    EXPECT_EQ(lamp->GetLightAttributes()->color.value, 0x12345678u);
+    EXPECT_EQ(lamp->GetProjectorAttributes()->GetLens().aspect, 2);
+    const Object* pond = m_scene->GetObjectList(Object::kTypeReflector)[0];
+    EXPECT_EQ(pond->GetReflectorAttributes()->refraction.viewDistance, 12);
+    EXPECT_EQ(pond->GetOccluderAttributes()->GetTriangles().GetCount(), 1u);
+    EXPECT_TRUE(GetObject("door")->GetColliderAttributes()->IsDisabledWhenObjectInactive());
+    EXPECT_TRUE(GetObject("door")->GetShapeAttributes()->GetMeshInstance());
+    EXPECT_TRUE(m_scene->Save());
+    EXPECT_TRUE(m_folder.Read("Scenes/Level.scn") == file);
+
+    ASSERT_TRUE(m_game->Run());
+    m_game->SetCurrentPlayerScene(m_scene);
+    EXPECT_EQ(m_game->GetCurrentPlayerScene(), m_scene);
+    EXPECT_EQ(RunFrame() + RunFrame() + RunFrame(), "");
+    // From ten meters away, at the height of the knob.
+    EXPECT_EQ(Touch(0, 0), kThreshold);
+    EXPECT_EQ(Touch(0.9f, 0.9f), 0);
+
+    // A step into the door's reach, and back.
+    Transform& place = GetObject("hero")->GetTransform();
+    place.SetTranslation({0, 0, 3.5f}, Space::kParent);
+    std::string events;
+    for (int frame = 0; frame < 4; ++frame) events += RunFrame() + "|";
+    EXPECT_EQ(events, "");
+    place.SetTranslation({0, 0, 10}, Space::kParent);
+    events.clear();
+    for (int frame = 0; frame < 4; ++frame) events += RunFrame() + "|";
+    EXPECT_EQ(events, "");
+}
+
+}  // namespace Corvane::EngineCore
