@@ -68,6 +68,12 @@ function(corvane_prepare_lua)
     corvane_edit("${config}" "#undef LUA_COMPAT_GETN" "#define LUA_COMPAT_GETN")
     # Long strings and comments may contain others, as in Lua 5.0.
     corvane_edit("${config}" "#define LUA_COMPAT_LSTR\t\t1" "#define LUA_COMPAT_LSTR\t\t2")
+    # A loop over a table itself is one over its fields, as in Lua 5.0: `for name, value in list do`.
+    corvane_edit("${source}/lvm.c" "StkId cb = ra + 3;  /* call base */" "StkId cb = ra + 3;
+        if (ttistable(ra)) {
+          setobjs2s(L, ra+1, ra);
+          setobj2s(L, ra, luaH_getstr(hvalue(gt(L)), luaS_newliteral(L, \"next\")));
+        }")
     # The stack must also hold the fixed parameters of a function with variable ones (CVE-2014-5461).
     corvane_edit("${source}/ldo.c" "luaD_checkstack(L, p->maxstacksize)"
         "luaD_checkstack(L, p->maxstacksize + p->numparams)")

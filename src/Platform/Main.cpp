@@ -1,9 +1,8 @@
 // corvane [PACK]: plays a game. Without a pack it is the one beside the program.
 
-#include <unistd.h>
-
 #include <chrono>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <string>
 #include <thread>
@@ -33,6 +32,16 @@ void MoveOldFolders(const std::filesystem::path& dataFolder) {
     }
 }
 
+/// What is wrong with the pack or with the player's own files, though the game goes on, is for the user, too.
+void TellTrouble(int /*category*/, const char* text, void*) {
+    for (const char* subject : {"VRNClient.cfg'", "VRNClient.log'", ".qms'", "' of pack '"}) {
+        if (std::strstr(text, subject)) {
+            std::fprintf(stderr, "corvane: %s\n", text);
+            return;
+        }
+    }
+}
+
 int EndWithError() {
     std::fprintf(stderr, "corvane: %s\n", VRNClient_GetError());
     VRNClient_Shutdown();
@@ -43,17 +52,18 @@ int EndWithError() {
 
 int main(int argc, char** argv) {
     if (argc > 2 || (argc == 2 && argv[1][0] == '-')) {
-        std::printf(
-            "usage: corvane [PACK]\n\nPlays the game in the pack, or in VRNMain.qmk beside the program.\n");
-        return argc == 2 && std::string(argv[1]) == "--help" ? 0 : 2;
+        const bool isHelp = argc == 2 && std::string(argv[1]) == "--help";
+        std::fputs(
+            "usage: corvane [PACK]\n\nPlays the game in the pack, or in VRNMain.qmk beside the program.\n",
+            isHelp ? stdout : stderr);
+        return isHelp ? 0 : 2;
     }
     const std::string packURI = argc == 2 ? argv[1] : "file://" + Host::GetProgramFolder() + "VRNMain.qmk";
 
     const std::string dataFolder = Host::GetDataFolder();
     MoveOldFolders(dataFolder);
+    VRNClient_SetLogCallback(TellTrouble, nullptr);
     VRNClient_Init(dataFolder.c_str());
-    if (access(dataFolder.c_str(), W_OK) != 0)
-        std::fprintf(stderr, "corvane: Nothing can be saved in '%s'.\n", dataFolder.c_str());
     const std::string title = std::filesystem::path(argv[0]).filename();
     if (!VRNClient_OpenWindow(title.c_str(), 1280, 720)) return EndWithError();
     VRNClient_SetFullscreen(false);

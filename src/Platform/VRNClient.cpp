@@ -74,7 +74,7 @@ void VRNClient_Shutdown() {
 
 bool VRNClient_OpenWindow(const char* title, int width, int height) {
     if (!s_client || s_window) return false;
-    std::unique_ptr<Host::Window> window = Host::Window::Open(title, width, height, false);
+    std::unique_ptr<Host::Window> window = Host::Window::Open(title, width, height);
     if (!window) {
         s_client->Fail(MessageTable::kNoWindow, SDL_GetError());
         return false;

@@ -25,6 +25,13 @@ protected:
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
 
+    /// Ends the player as the system does when it ends, once the game has begun.
+    int Play(const std::string& program, const std::string& arguments) {
+        const std::string log = m_folder / "data/corvane/VRNClient.log";
+        return Run(program, arguments,
+                   "until grep -qs Registered.AIModel '" + log + "'; do sleep 0.1; done; kill $!;");
+    }
+
     const Testing::TemporaryFolder m_folder;
 };
 
@@ -41,6 +48,20 @@ TEST_F(MainTest, SaysInOneSentenceWhatIsWrong) {
     EXPECT_EQ(Run(CORVANE_PROGRAM, "a b"), 2);
 }
 
+TEST_F(MainTest, GoesOnWithoutWhatIsDamaged) {
+    std::filesystem::copy_file(CORVANE_SAMPLE_PACK, m_folder / "VRNMain.qmk");
+    std::string pack = m_folder.Read("VRNMain.qmk");
+    // Within its last file, a script.
+    pack[pack.size() - 30] ^= 1;
+    m_folder.Write("VRNMain.qmk", pack);
+    m_folder.Write("data/corvane/VRNClient.cfg", "noise");
+    EXPECT_EQ(Play(CORVANE_PROGRAM, "'" + (m_folder / "VRNMain.qmk") + "'"), 0);
+    const std::string errors = m_folder.Read("errors");
+    EXPECT_EQ(std::count(errors.begin(), errors.end(), '\n'), 2) << errors;
+    EXPECT_NE(errors.find("' of pack 'TrafficLight' is damaged\n"), std::string::npos) << errors;
+    EXPECT_NE(errors.find("/VRNClient.cfg'\n"), std::string::npos) << errors;
+}
+
 TEST_F(MainTest, PlaysThePackBesideIt) {
     // It once kept its files there, too.
     const std::string program = m_folder / "corvane";
@@ -50,10 +71,7 @@ TEST_F(MainTest, PlaysThePackBesideIt) {
     m_folder.Write("Cache/old", "old");
     m_folder.Write("data/corvane/Cache/new", "new");
 
-    // It ends as when the system does, once the game has begun.
-    const std::string log = m_folder / "data/corvane/VRNClient.log";
-    EXPECT_EQ(
-        Run(program, "", "until grep -qs Registered.AIModel '" + log + "'; do sleep 0.1; done; kill $!;"), 0);
+    EXPECT_EQ(Play(program, ""), 0);
     EXPECT_NE(m_folder.Read("out").find("goes out"), std::string::npos) << m_folder.Read("errors");
     EXPECT_EQ(m_folder.Read("data/corvane/Saves/Game/old.qms"), "old");
     EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves"));

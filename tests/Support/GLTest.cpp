@@ -22,7 +22,7 @@ Host::Window* OpenWindow(int width, int height) {
     // SDL_VIDEODRIVER in the environment wins: somebody wants to look at the window.
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
     // Never closed: the drivers' own clean-up at the program's end may come before ours.
-    return Host::Window::Open("Corvane tests", width, height, false).release();
+    return Host::Window::Open("Corvane tests", width, height).release();
 }
 
 int GetDistance(uint32_t a, uint32_t b) {

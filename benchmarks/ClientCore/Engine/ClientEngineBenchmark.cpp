@@ -42,7 +42,7 @@ String GetDataFolder() {
 
 Host::Window* GetWindow() {
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
-    static Host::Window* const s_window = Host::Window::Open("", 640, 360, false).release();
+    static Host::Window* const s_window = Host::Window::Open("", 640, 360).release();
     return s_window;
 }
 

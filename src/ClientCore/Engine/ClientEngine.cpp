@@ -19,9 +19,8 @@ bool ClientEngine::Init(const String& dataPath) {
     // To write over a file makes some file systems wait for the disk.
     const String logPath = workPath + "VRNClient.log";
     FileUtils::DeleteFile(logPath);
-    if (!Log::SetOutputFile(logPath.GetText())) {
-        Log::WarningF(Log::kLoadSave, "Nothing can be saved in '%s'", workPath.GetText());
-    }
+    if (!Log::SetOutputFile(logPath.GetText()))
+        Log::WarningF(Log::kLoadSave, "Could not write file '%s'", logPath.GetText());
     m_options.Load(workPath + "VRNClient.cfg");
 
     if (s_networkCreator) m_network.reset(s_networkCreator(&m_gameManager));

@@ -6,9 +6,6 @@ namespace Corvane::ClientCore {
 
 using namespace EngineCore;
 
-/// Of the network, while an answer is awaited.
-static constexpr uint32_t kStatusPending = 1;
-
 bool ClientEngine::RunOneFrame() {
     if (m_restartRequested) {
         RestartLoading();
@@ -40,7 +37,7 @@ void ClientEngine::UpdateLoading() {
         case kApplicationPackRequested:
             return UpdateApplicationPack();
         case kWaitingForEnvironment:
-            if (m_kernel->GetNetworkInfos()->status != kStatusPending) StartGame(kRunning);
+            if (m_kernel->GetNetworkInfos()->status != NetworkInfos::kPending) StartGame(kRunning);
             return;
         case kIdle:
         case kLoadingPackRunning:

@@ -117,9 +117,9 @@ void ClientEngine::ApplyGameOptions() {
         if (m_hostCallbacks.stopOverlayMovie) m_hostCallbacks.stopOverlayMovie();
     };
 
-    // A start after rendering errors is a careful one; the next may be bold again.
+    // A start after rendering errors is a careful one; if it goes well, the next may be bold again.
     const bool isCareful = m_options.Get(OptionsManager::kForcedFailsafe);
-    m_options.Set(OptionsManager::kForcedFailsafe, 0);
+    if (m_renderingErrors <= kToleratedRenderingErrors) m_options.Set(OptionsManager::kForcedFailsafe, 0);
     if (m_options.Get(OptionsManager::kFullscreen) && !isCareful) SetFullscreen(true);
     m_game->SetOption(kOptionFullscreen, m_fullscreen, false);
 

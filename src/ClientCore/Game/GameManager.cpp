@@ -110,7 +110,8 @@ bool GameManager::FilterMessage(const uint8_t* record, uint32_t size) const {
     message.AddData(size, record);
     message.Read_uint16();
     if (message.Read_uint8() != MessageManager::kUserEvent) return false;
-    message.Read_uint32();
+    // The events of users at other devices are not for this host.
+    if (message.Read_uint32() != m_game->GetCurrentPlayerID()) return false;
     const char* aiModel = message.Read_string();
     Arguments arguments;
     arguments.AddEmpty(message.Read_uint8());

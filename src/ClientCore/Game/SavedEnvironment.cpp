@@ -1,5 +1,6 @@
 #include "ClientCore/Game/SavedEnvironment.h"
 
+#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::ClientCore {
@@ -45,11 +46,10 @@ bool SavedEnvironment::Save(const String& path) const {
 }
 
 bool SavedEnvironment::Load(const String& path) {
-    // The user's file counts, even where a pack has one of the same name.
-    Buffer stored;
     File file;
-    if (!stored.LoadFromFile(path.GetText()) || !file.OpenForLoad(path)) return false;
-    file.GetStream().Swap(stored);
+    if (!FileUtils::FileExists(path) || !file.OpenForLoad(path)) return false;
+    // The user's file counts, even where a pack has one of the same name.
+    file.GetStream().LoadFromFile(path.GetText());
 
     if (!Unpack(file)) {
         // What is cut off has been told.

@@ -121,7 +121,7 @@ bool OpenURL(const std::string& url) {
     std::string address = url;
     if (strncasecmp(url.c_str(), "http://", 7) != 0 && strncasecmp(url.c_str(), "https://", 8) != 0) {
         const bool hasOtherScheme = url.find("://") < url.find_first_of("/?#");
-        if (url.empty() || hasOtherScheme) return false;
+        if (url.empty() || hasOtherScheme || strncasecmp(url.c_str(), "mailto:", 7) == 0) return false;
         address = "http://" + url;
     }
 

@@ -13,7 +13,7 @@ struct BufferBits {
     int stencil;
 };
 
-SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width, int height, Uint32 flags) {
+SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width, int height) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 2);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
@@ -24,12 +24,12 @@ SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, bits.depth);
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, bits.stencil);
     return SDL_CreateWindow(title, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
-                            flags | SDL_WINDOW_OPENGL);
+                            SDL_WINDOW_OPENGL);
 }
 
 }  // namespace
 
-std::unique_ptr<Window> Window::Open(const char* title, int width, int height, bool fullscreen) {
+std::unique_ptr<Window> Window::Open(const char* title, int width, int height) {
     // Left alone, SDL keeps the screen awake; that is for the game to ask.
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return nullptr;
@@ -38,9 +38,8 @@ std::unique_ptr<Window> Window::Open(const char* title, int width, int height, b
 
     // SDL takes the format nearest to the wish, so the best one comes first.
     constexpr BufferBits kWishes[] = {{8, 24, 8}, {8, 16, 8}, {5, 16, 0}};
-    const Uint32 flags = fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0;
     for (const BufferBits& bits : kWishes) {
-        SDL_Window* window = CreateWindowFor(bits, title, width, height, flags);
+        SDL_Window* window = CreateWindowFor(bits, title, width, height);
         if (!window) continue;
         if (void* context = SDL_GL_CreateContext(window)) {
             SDL_GL_SetSwapInterval(1);
@@ -68,14 +67,6 @@ int Window::GetHeight() const {
     int height = 0;
     SDL_GL_GetDrawableSize(m_window, nullptr, &height);
     return height;
-}
-
-bool Window::SetFullscreen(bool fullscreen) {
-    return SDL_SetWindowFullscreen(m_window, fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0) == 0;
-}
-
-void Window::Swap() {
-    SDL_GL_SwapWindow(m_window);
 }
 
 }  // namespace Corvane::Host

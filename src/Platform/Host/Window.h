@@ -12,7 +12,7 @@ namespace Corvane::Host {
 class Window {
 public:
     /// Null, with the reason in `SDL_GetError`, when there is no window or no context.
-    static std::unique_ptr<Window> Open(const char* title, int width, int height, bool fullscreen);
+    static std::unique_ptr<Window> Open(const char* title, int width, int height);
     Window(const Window&) = delete;
     Window& operator=(const Window&) = delete;
     ~Window();
@@ -20,9 +20,6 @@ public:
     /// The size of the drawing surface in pixels.
     int GetWidth() const;
     int GetHeight() const;
-    bool SetFullscreen(bool fullscreen);
-    /// Shows what was drawn.
-    void Swap();
     SDL_Window* GetSDLWindow() const { return m_window; }
 
 private:

@@ -326,7 +326,10 @@ TEST_F(ClientEngineTest, TakesSimplerGraphicsAfterRenderingErrors) {
     std::string options = m_dataFolder.Read("VRNClient.cfg");
     EXPECT_NE(options.find("RenderLevel=1\nForcedFailsafe=1\n"), std::string::npos) << options;
 
+    // Another game in the meantime leaves it to the next start.
+    Load(GetPack("Second"));
     m_client.reset();
+    EXPECT_EQ(m_dataFolder.Read("VRNClient.cfg"), options);
     StartClient();
     Load(GetPack("First"));
     EXPECT_FALSE(m_client->GetGame()->GetRenderingOptions().shadows);

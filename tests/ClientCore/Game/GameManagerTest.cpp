@@ -75,6 +75,21 @@ TEST_F(GameManagerTest, CarriesTheHostsEvents) {
     EXPECT_EQ(RunFrame(), "onHit");
     m_manager.SendEvent("Main", "onSay", arguments);
     EXPECT_EQ(RunFrame(), "onSay");
+
+    // What another user is sent is not for this host.
+    heard = "";
+    m_manager.SetEventHook("Main", "onHit", [&](const GameManager::Arguments&) {
+        heard = "hit";
+        return true;
+    });
+    MessageManager& messages = *m_game->GetMessageManager();
+    for (const GamePlayer* user : {m_game->CreatePlayer(7, false), m_game->GetCurrentPlayer()}) {
+        EXPECT_EQ(heard, "");
+        messages.PushMessageArgument("onHit");
+        messages.SendAIMessage(user, "Main", MessageManager::kUserEvent);
+        RunFrame();
+    }
+    EXPECT_EQ(heard, "hit");
 }
 
 TEST_F(GameManagerTest, KeepsTheSessionsUsers) {
@@ -148,7 +163,7 @@ TEST_F(GameManagerTest, DamagedEnvironmentsChangeNothing) {
     std::string flipped = file;
     flipped[file.size() - 6] ^= 1;
     std::vector<std::string> damagedFiles = {huge, newer, flipped, "noise", std::string(1000, '\0')};
-    for (size_t size = 1; size < file.size(); size += 3) damagedFiles.push_back(file.substr(0, size));
+    for (size_t size = 0; size < file.size(); size += 3) damagedFiles.push_back(file.substr(0, size));
     Testing::LogCapture log;
     for (const std::string& damaged : damagedFiles) {
         m_folder.Write("Saves/Test/One.qms", damaged);

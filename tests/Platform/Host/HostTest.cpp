@@ -105,7 +105,8 @@ TEST_F(HostTest, OpensWebAddressesOnly) {
     }
     EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "a child is left";
 
-    for (const char* refused : {"", "file:///etc/passwd", "steam://run/1"}) EXPECT_FALSE(OpenURL(refused));
+    for (const char* refused : {"", "file:///etc/passwd", "steam://run/1", "mailto:a@b.org"})
+        EXPECT_FALSE(OpenURL(refused));
     Set("PATH", "/nowhere");
     EXPECT_FALSE(OpenURL("http://example.org"));
 }

@@ -34,7 +34,7 @@ TEST_F(WindowTest, DrawsWithDepthAndStencil) {
 TEST_F(WindowTest, TellsWhyItCannotOpen) {
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, 1);
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, 1000);  // more than any device has
-    EXPECT_EQ(Window::Open("", 16, 16, false), nullptr);
+    EXPECT_EQ(Window::Open("", 16, 16), nullptr);
     EXPECT_STRNE(SDL_GetError(), "");
     SDL_GL_ResetAttributes();
 }

@@ -11,7 +11,7 @@ namespace Corvane::EngineCore {
 inline GFXDevice* GetBenchmarkDevice() {
     static GFXDevice* const device = []() -> GFXDevice* {
         SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
-        Host::Window* window = Host::Window::Open("Corvane benchmarks", 64, 64, false).release();
+        Host::Window* window = Host::Window::Open("Corvane benchmarks", 64, 64).release();
         auto* device = new GFXDevice;
         return device->Init({0, 0, 64, 64, false, window}) ? device : nullptr;
     }();

@@ -62,7 +62,11 @@ bool AIController::Reinit() {
 template <typename Call>
 void AIController::ForEachInstance(Call call) {
     Walk walk{m_walk};
+    // The link to this function's variable only stays behind in a controller that is gone.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdangling-pointer"
     m_walk = &walk;
+#pragma GCC diagnostic pop
     while (!walk.isControllerGone && walk.next < m_instances.GetCount()) {
         const Ref<AIInstance> instance = m_instances[walk.next++];
         call(instance.Get());

@@ -1,5 +1,7 @@
 #include "EngineCore/HighLevel/AI/AIStack.h"
 
+#include <algorithm>
+
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/External/LUA/LuaChunk.h"
@@ -95,6 +97,7 @@ void AIStack::CreateLuaState() {
 void AIStack::CloseLuaState() {
     if (m_lua) lua_close(m_lua);
     m_lua = nullptr;
+    m_runningTable = nullptr;
     std::fill(std::begin(m_functionNames), std::end(m_functionNames), nullptr);
 }
 
@@ -181,6 +184,7 @@ bool AIStack::RunScript(Script* script, const AIModel* model) {
         if (!loaded) return;
         // The chunk finds the model's table by its name alone.
         PushNamespace(lua, model->GetNamespaces());
+        luaL_checktype(lua, -1, LUA_TTABLE);
         lua_setfenv(lua, -2);
         succeeded = lua_pcall(lua, 0, 0, 0) == 0;
     });

@@ -42,8 +42,8 @@ void PushAIFunction(lua_State* lua, const char* name) {
     if (!lua_iscfunction(lua, -1)) luaL_error(lua, "the package \"ai\" has no function \"%s\"", name);
 }
 
-/// Functions of models in a namespace were defined with that as their globals. Gives the ordinary ones to those
-/// in the table on top of the stack.
+/// Functions of models in a namespace were defined with that as their globals. Gives the ordinary ones to
+/// those in the table on top of the stack.
 void GiveGlobalsToMembers(lua_State* lua) {
     lua_pushnil(lua);
     while (lua_next(lua, -2)) {
@@ -93,16 +93,23 @@ bool AIStack::RegisterAIModel(AIModel* model) {
     if (!RegisterAIModelAPIDependencies(model)) return false;
     if (model->GetLuaName().IsEmpty()) model->ComputeLuaNameAndNamespaces();
 
-    // What fails below is missing from the model's table, and the rest works.
-    const void* table = m_emptyTable;
-    int reference = LUA_REFNIL;
-    Protect([&](lua_State* lua) {
+    const void* table = nullptr;
+    int reference = 0;
+    const bool hasTable = Protect([&](lua_State* lua) {
         PushNewModelTable(lua, model);
-        lua_pushvalue(lua, -1);
-        reference = luaL_ref(lua, LUA_REGISTRYINDEX);
         table = lua_topointer(lua, -1);
-        AddModelMembers(lua, model);
+        reference = luaL_ref(lua, LUA_REGISTRYINDEX);
     });
+    if (!hasTable) return false;
+
+    // What fails below is missing from the table, and the rest works.
+    const auto changeTable = [&](auto change) {
+        Protect([&](lua_State* lua) {
+            lua_rawgeti(lua, LUA_REGISTRYINDEX, reference);
+            change(lua);
+        });
+    };
+    changeTable([model](lua_State* lua) { AddModelMembers(lua, model); });
     const auto run = [&](Script* script) {
         if (script) RunScript(script, model);
     };
@@ -110,18 +117,14 @@ bool AIStack::RegisterAIModel(AIModel* model) {
     const auto& states = model->GetStates();
     for (uint32_t i = 0; i < states.GetCount(); ++i) {
         for (Script* script : states.GetValueAt(i).scripts) run(script);
-        Protect([&](lua_State* lua) {
-            lua_rawgeti(lua, LUA_REGISTRYINDEX, reference);
+        changeTable([&](lua_State* lua) {
             const String& name = states.GetKeyAt(i);
             lua_pushlstring(lua, name.GetText(), name.GetLength());
             SetBoundFunction(lua, name.GetText(), "sendStateChange");
         });
     }
     for (const AIHandler& handler : model->GetHandlers().GetValues()) run(handler.script);
-    Protect([&](lua_State* lua) {
-        lua_rawgeti(lua, LUA_REGISTRYINDEX, reference);
-        GiveGlobalsToMembers(lua);
-    });
+    changeTable(GiveGlobalsToMembers);
     CallGC(true);
 
     const bool added = m_models.Add(GetKey(model), {model, table});

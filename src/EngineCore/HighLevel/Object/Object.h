@@ -81,7 +81,7 @@ public:
         kRuntimeActive = 0x1,
         kRuntimeBeingDestroyed = 0x2,
         kRuntimeBoundsOutOfDate = 0x4,
-        kRuntimeIdle = 0x8,  ///< the scene's frame passes it over until something changes
+        kRuntimeIdle = 0x8,  ///< the scene's frame passes it over until `WakeUp`
     };
 
     /// How far from the active camera an object acts and shows.

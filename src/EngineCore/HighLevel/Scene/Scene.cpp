@@ -283,8 +283,12 @@ void Scene::UpdateAllObjects() {
 
 void Scene::DeactivateAllObjects() {
     WakeAllObjects();
+    // Scripts hear of it, and may add and remove objects.
+    Array<Ref<Object>> objects;
     for (Object* object : m_objects.GetValues()) {
-        if (!object->HasRuntime(Object::kRuntimeActive)) continue;
+        if (object->HasRuntime(Object::kRuntimeActive)) objects.Add(object);
+    }
+    for (Object* object : objects) {
         object->SetRuntime(Object::kRuntimeActive, false);
         object->OnDeactivate();
     }

@@ -326,7 +326,7 @@ private:
     PointerHashTable<String> m_tagsOfObjects;
     IntegerHashTable<uint32_t> m_players;
 
-    // The frame passes over objects for which nothing is to be done before the camera has gone some way.
+    // The frame passes over idle objects; Scene_Frame.cpp explains how.
 
     Array<double> m_idleUntil;  ///< what `m_travel` must have reached, in the objects' order
     double m_travel = 0;        ///< how far the active camera has gone

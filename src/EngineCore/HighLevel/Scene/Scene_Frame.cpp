@@ -47,10 +47,12 @@ void Scene::RunObjects(float seconds) {
         if (id > lastID) break;
         const Ref<Object> object = m_objects.GetValueAt(i);
         const double idleTravel = RunObject(object, lens ? &view : nullptr, seconds);
-        const bool hasStayed = i < m_objects.GetCount() && m_objects.GetKeyAt(i) == id;
+
+        // Others may have come or gone before it by now. When it has gone itself, the next one has its place.
+        const bool hasStayed = i < m_objects.GetCount() && m_objects.GetValueAt(i) == object;
         if (!hasStayed && !m_objects.SearchIndex(id, i)) {
             --i;
-        } else if (idleTravel > 0) {
+        } else if (idleTravel > 0 && m_objects.GetValueAt(i) == object) {
             m_idleUntil[i] = m_travel + idleTravel;
             object->SetRuntime(Object::kRuntimeIdle, true);
         }
@@ -64,9 +66,18 @@ void Scene::RunObjects(float seconds) {
     UpdateSector(camera);
 }
 
+// Most objects of a level are far away, or just stand there. The frame passes over these idle ones:
+//
+// After its frame, an object gets a mark: the whole way that the camera will have gone, at least, when the
+// object comes to a distance where it changes (`GetIdleTravel`). Until `m_travel` reaches the mark, nothing
+// is to be done for it, wherever the camera goes or jumps, or another one takes its place.
+//
+// What else could change something wakes the object at once (`Object::WakeUp`): a new status, type,
+// controller or distance and, when it goes by the camera, new bounds, whoever has moved it or a parent.
+// Without a camera distances say nothing, so that all wake up when one comes or goes.
+
 void Scene::UpdateTravel(const View* view) {
     if (view && m_eye) m_travel += m_eye->DistTo(view->position);
-    // Without a camera, distances say nothing.
     if (bool(view) != m_eye.has_value() || !std::isfinite(m_travel)) WakeAllObjects();
     m_eye = view ? std::optional(view->position) : std::nullopt;
 }

@@ -8,6 +8,7 @@ namespace Corvane::EngineCore {
 // which tools list the packages: by name, but "camera" before "cache".
 static constexpr ScriptPackage* kPackages[] = {
     &AIScriptAPI_AI,
+    &AIScriptAPI_Log,
 };
 
 AIScriptAPI::AIScriptAPI() {

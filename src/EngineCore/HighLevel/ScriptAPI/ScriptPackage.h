@@ -194,11 +194,12 @@ private:
     std::span<const ScriptFunction> m_pluginFunctions;
 };
 
-/// The constants that plug-ins see. Behind the tables of the package "animation":
+/// The constants that plug-ins see. For the package "animation", behind its tables and at the very end of the
+/// file:
 ///
 ///     constexpr PublicConstants kPublicConstants(kConstants);
-///     ...
-///     const VRNX::AIConstants VRNX::animation = kPublicConstants;
+///
+///     constinit const VRNX::AIConstants VRNX::animation = Corvane::EngineCore::kPublicConstants;
 template <size_t Count>
 class PublicConstants {
 public:

@@ -30,6 +30,10 @@ constinit unsigned linkedPluginCount = 0;
 
 AIEngineAPI* __pVRNXEAPIMI = nullptr;
 
+// These packages have no public constants; the others define their own.
+constinit const AIConstants camera, debug, group, hashtable, log, microphone, music, navigation, sfx, sound,
+    string, table, user, video, xml;
+
 bool AIVariable::StringToFloat(const char* text, float* value) {
     if (!text) return false;
     char* end;

@@ -60,6 +60,12 @@ bool Buffer::AddData(uint32_t count, const void* bytes) {
 }
 
 bool Buffer::InsertDataAt(uint32_t count, const void* bytes, uint32_t offset) {
+    // Bytes of this buffer would move while room is made for them.
+    const auto* source = static_cast<const uint8_t*>(bytes);
+    if (m_size && source >= m_data && source < m_data + m_size) {
+        Buffer copy;
+        return copy.AddData(count, bytes) && InsertDataAt(count, copy.m_data, offset);
+    }
     if (offset > m_size || count > UINT32_MAX - m_size || !Reserve(m_size + count)) return false;
     if (count == 0) return true;
     std::memmove(m_data + offset + count, m_data + offset, m_size - offset);

@@ -14,6 +14,7 @@ Vector3 GetAxisAcross(const Vector3& a, const Vector3& b, const Vector3& main) {
     return main.Cross(std::abs(main.x) < 0.5f ? Vector3(1, 0, 0) : Vector3(0, 1, 0)).Normalize();
 }
 
+/// Not `Math::InvIfNotNull`: a view through a near window may be narrower than what counts as zero there.
 float GetInverse(float value) {
     return value == 0 ? 0 : 1 / value;
 }

@@ -30,13 +30,13 @@ bool SystemUtils::GetVersion(uint32_t& major, uint32_t& minor, uint32_t& bugfix)
 }
 
 const String& SystemUtils::GetVersionString() {
-    static const String s_text = ToString(Host::GetSystemName());
-    return s_text;
+    static const String text = ToString(Host::GetSystemName());
+    return text;
 }
 
 uint8_t SystemUtils::GetLanguage() {
-    static const uint8_t s_language = GetLanguage(Host::GetLanguage().c_str());
-    return s_language;
+    static const uint8_t language = GetLanguage(Host::GetLanguage().c_str());
+    return language;
 }
 
 uint8_t SystemUtils::GetLanguage(const char* code) {
@@ -59,22 +59,22 @@ uint8_t SystemUtils::GetLanguage(const char* code) {
 }
 
 const String& SystemUtils::GetDeviceName() {
-    static const String s_text = ToString(Host::GetDeviceName());
-    return s_text;
+    static const String text = ToString(Host::GetDeviceName());
+    return text;
 }
 
 const String& SystemUtils::GetDeviceModel() {
-    static const String s_text = ToString(Host::GetDeviceModel());
-    return s_text;
+    static const String text = ToString(Host::GetDeviceModel());
+    return text;
 }
 
 const String& SystemUtils::GetDeviceUniqueIdentifier() {
-    static const String s_text = [] {
+    static const String text = [] {
         const std::string identifier = Host::GetUniqueIdentifier();
         // With a text of our own in front, no other program's digest of the identifier is the same.
         return identifier.empty() ? String() : Md5::Compute(ToString("cV7#q" + identifier));
     }();
-    return s_text;
+    return text;
 }
 
 uint64_t SystemUtils::GetTimestamp() {
@@ -91,8 +91,8 @@ bool SystemUtils::GetLocalTime(LocalTime& time) {
 }
 
 bool SystemUtils::GetCurrentUserHomeDirectory(String& path) {
-    static const String s_home = std::getenv("HOME");
-    path = s_home;
+    static const String home = std::getenv("HOME");
+    path = home;
     return !path.IsEmpty();
 }
 

@@ -14,7 +14,7 @@ void* Allocate(void*, void* block, size_t, size_t newSize) {
 }
 
 class LuaTest : public testing::Test {
-  protected:
+protected:
     void SetUp() override {
         L = lua_open(Allocate);
         ASSERT_NE(L, nullptr);
@@ -44,6 +44,12 @@ TEST_F(LuaTest, NumbersAre32BitFloats) {
 TEST_F(LuaTest, RunsScriptsWrittenForLua50) {
     EXPECT_EQ(Run("local f = function(...) return arg.n .. arg[2] end return f('a', 'b')"), "2b");
     EXPECT_EQ(Run("return [[a [[b]] c]]"), "a [[b]] c");
+    EXPECT_EQ(Run("local f = function(...) return select('#', unpack(arg)) end return f(1, nil, nil)"), "3");
+    // A table stands for the loop over its fields; in a nested loop too, and when it may be called.
+    EXPECT_EQ(Run("local t, s = setmetatable({'a', 'b'}, {__call = error}), '' "
+                  "for i, v in t do for w in {c = 1} do s = s .. i .. v .. w end end return s"),
+              "1ac2bc");
+    EXPECT_EQ(Run("for _ in {} do return 'something' end return 'nothing'"), "nothing");
 }
 
 TEST_F(LuaTest, RunTimeErrorsNameTheirScript) {

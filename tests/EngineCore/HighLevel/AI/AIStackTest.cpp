@@ -177,6 +177,13 @@ TEST_F(AIStackTest, ThisIsTheModelWhoseScriptRuns) {
     EXPECT_TRUE(outer->CallHandler("go"));
     EXPECT_TRUE(inner->CallHandler("go"));
     EXPECT_EQ(TakeTrace(), "outer inner outer inner");
+
+    // Registered again, a model gets a table, whatever scripts have made of it.
+    m_stack.RunCommand("Outer = 5 npc = nil");
+    m_stack.UnregisterAIModel(inner->GetModel());
+    m_stack.UnregisterAIModel(outer->GetModel());
+    EXPECT_TRUE(outer->CallHandler("go"));
+    EXPECT_EQ(TakeTrace(), "nil nil nil");
 }
 
 TEST_F(AIStackTest, ArgumentsReachTheFunction) {
@@ -240,6 +247,11 @@ TEST_F(AIStackTest, CollectsGarbageWhenAPoolRunsLow) {
     EXPECT_EQ(LUAMemoryWrapper_GetMemoryPoolsLoad(), load);
     fill(0.96f);
     m_stack.CallGC(false);
+    EXPECT_LT(LUAMemoryWrapper_GetMemoryPoolsLoad(), 0.5f);
+    // Scripts may do it themselves.
+    m_stack.RunCommand("collectgarbage ( 1e6 )");
+    fill(0.9f);
+    m_stack.RunCommand("collectgarbage ( )");
     EXPECT_LT(LUAMemoryWrapper_GetMemoryPoolsLoad(), 0.5f);
 }
 

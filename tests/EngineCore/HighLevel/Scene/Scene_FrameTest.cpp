@@ -136,6 +136,21 @@ TEST_F(SceneFrameTest, ScriptsChangeTheSceneMeanwhile) {
     EXPECT_THAT(ran, ElementsAre(2, 4, 2, 4, 5));
 }
 
+TEST_F(SceneFrameTest, ScriptsChangeTheSceneWhileItIsDeactivated) {
+    const Ref<AIModel> model = CreateModel("Model", {}, {"onInit"});
+    model->AddHandler("onDeactivate", "", false, "", "act ( )");
+    for (int i = 0; i < 5; ++i) AddAI(Add(), model);
+    RunAndTrace();
+    int calls = 0;
+    m_act = [&] {
+        m_scene->RemoveObject(AIInstance::GetRunningInstance()->GetObject(), true);
+        for (int i = 0; i < 10; ++i) Add();
+        ++calls;
+    };
+    m_scene->DeactivateAllObjects();
+    EXPECT_EQ(calls, 5);
+}
+
 /// What the frame passes over must be just what wouldn't change. Each object has a twin outside the scene.
 TEST_F(SceneFrameTest, IdleObjectsMissNothing) {
     Testing::RandomGeometry random;

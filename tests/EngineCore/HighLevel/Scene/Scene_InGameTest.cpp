@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "EngineCore/HighLevel/Game/GamePlayer.h"
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
@@ -8,9 +7,7 @@
 #include "EngineCore/HighLevel/Object/ObjectProjectorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectReflectorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
-#include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
-#include "EngineCore/HighLevel/Object/StoredEffect.h"
 #include "EngineCore/HighLevel/Object/StoredMeshInstance.h"
 #include "EngineCore/LowLevel/Core/Ray3.h"
 #include "tests/Support/SceneTest.h"
@@ -25,23 +22,25 @@ constexpr uint8_t kBody = 1, kKnob = 2, kThreshold = 3;
 class SceneInGameTest : public Testing::SceneTest {
 protected:
     SceneInGameTest() {
-        for (const char* name : {"Hero", "Door"}) {
-            Ref<AIModel>& model = name == std::string("Hero") ? m_hero : m_door;
-            model = CreateModel(name, {}, {});
-            for (const char* event : {"Begin", "", "End"}) {
-                const std::string handler = std::string("onSensorCollision") + event;
-                const std::string body = std::string("trace ( '") + name + event +
-                                         "' .. nSensorID .. nOtherSensorID .. type ( hOther ) )";
-                model->AddHandler(handler.c_str(), "nSensorID, hOther, nOtherSensorID", false, "",
-                                  body.c_str());
-            }
-        }
+        m_hero = CreateListener("Hero");
+        m_door = CreateListener("Door");
         BuildLevel();
         m_scene->UpdateAllObjects();
         EXPECT_TRUE(m_scene->Save());
     }
 
-    void AddSensor(Object* object, uint8_t id, const Sphere& sphere) {
+    /// Its handlers note which sensors meet.
+    Ref<AIModel> CreateListener(const std::string& name) {
+        const Ref<AIModel> model = CreateModel(name.c_str(), {}, {});
+        for (const std::string event : {"Begin", "", "End"}) {
+            const std::string body =
+                "if hOther then trace ( '" + name + event + "' .. nSensorID .. nOtherSensorID ) end";
+            model->AddHandler(("onSensorCollision" + event).c_str(), "nSensorID, hOther, nOtherSensorID",
+                              false, "", body.c_str());
+        }
+        return model;
+    }
+    static void AddSensor(Object* object, uint8_t id, const Sphere& sphere) {
         ObjectSensorAttributes* sensors = object->GetSensorAttributes();
         const uint32_t index = sensors->CreateSensor();
         sensors->SetSensorIDAt(index, id);
@@ -59,8 +58,7 @@ protected:
         m_scene->SetActiveCamera(eyes);
 
         Object* door = Add(Object::kTypeShape | Object::kTypeCollider | Object::kTypeSensor);
-        auto mesh = std::make_unique<StoredMeshInstance>();
-        door->GetShapeAttributes()->SetMeshInstance(std::move(mesh));
+        door->GetShapeAttributes()->SetMeshInstance(std::make_unique<StoredMeshInstance>());
         door->GetColliderAttributes()->SetDisableWhenObjectInactive(true);
         AddSensor(door, kThreshold, {{0, 0, 1}, 2});
         AddSensor(door, kKnob, {{0.5f, 1, 0}, 0.1f});
@@ -121,22 +119,21 @@ TEST_F(SceneInGameTest, PlaysALevelFromItsFile) {
 
     ASSERT_TRUE(m_game->Run());
     m_game->SetCurrentPlayerScene(m_scene);
-    EXPECT_EQ(m_game->GetCurrentPlayerScene(), m_scene);
-    EXPECT_EQ(RunFrame() + RunFrame() + RunFrame(), "");
+    EXPECT_EQ(RunFrame() + RunFrame(), "");
     // From ten meters away, at the height of the knob.
     EXPECT_EQ(Touch(0, 0), kThreshold);
     EXPECT_EQ(Touch(0.9f, 0.9f), 0);
 
-    // A step into the door's reach, and back.
-    Transform& place = GetObject("hero")->GetTransform();
-    place.SetTranslation({0, 0, 3.5f}, Space::kParent);
-    std::string events;
-    for (int frame = 0; frame < 4; ++frame) events += RunFrame() + "|";
-    EXPECT_EQ(events, "");
-    place.SetTranslation({0, 0, 10}, Space::kParent);
-    events.clear();
-    for (int frame = 0; frame < 4; ++frame) events += RunFrame() + "|";
-    EXPECT_EQ(events, "");
+    // A script moves the door to the hero, who then walks away.
+    const auto move = [this](const char* tag, float z) {
+        GetObject(tag)->GetTransform().SetTranslation({0, 0, z}, Space::kParent);
+        std::string events;
+        for (int frame = 0; frame < 4; ++frame) events += RunFrame() + "|";
+        return events;
+    };
+    EXPECT_EQ(move("door", 6.5f), "||HeroBegin13 Hero13 DoorBegin31 Door31|Hero13 Door31|");
+    EXPECT_EQ(Touch(0, 0), kThreshold);
+    EXPECT_EQ(move("hero", 12), "Hero13 Door31|HeroEnd13 DoorEnd31|||");
 }
 
 }  // namespace Corvane::EngineCore

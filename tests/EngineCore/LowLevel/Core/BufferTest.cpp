@@ -29,6 +29,9 @@ TEST(BufferTest, EditsInTheMiddle) {
     EXPECT_TRUE(buffer.InsertDataAt(2, "XY", 3));
     EXPECT_EQ(GetText(buffer), "abcXYdef");
     EXPECT_FALSE(buffer.InsertDataAt(1, "Z", 9));
+    Buffer twice = buffer;
+    EXPECT_TRUE(twice.InsertDataAt(twice.GetSize(), twice.GetData(), 2));
+    EXPECT_EQ(GetText(twice), "ababcXYdefcXYdef");
     EXPECT_TRUE(buffer.WriteDataAt(2, "12", 6));
     EXPECT_FALSE(buffer.WriteDataAt(2, "12", 7));
     EXPECT_EQ(GetText(buffer), "abcXYd12");
