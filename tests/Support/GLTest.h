@@ -26,7 +26,7 @@ struct Picture {
 /// With the environment variable CORVANE_TEST_PICTURES naming a folder, each test leaves there what it drew
 /// last, as a PNG file.
 class GLTest : public ::testing::Test {
-  protected:
+protected:
     static constexpr int kWidth = 320;
     static constexpr int kHeight = 240;
 

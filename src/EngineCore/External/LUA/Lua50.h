@@ -17,8 +17,9 @@ void lua_setgcthreshold(lua_State* L, int kilobytes);
 /// before afterwards, also when there was an error.
 int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data);
 
-// Every call into a script uses these. Each does at once what takes several calls of Lua's interface. Names are
-// texts of Lua, from `lua_tostring`, and tables are from `lua_topointer`; the caller sees to it that Lua keeps them.
+// Every call into a script uses these. Each does at once what takes several calls of Lua's interface. Names
+// are texts of Lua, from `lua_tostring`, and tables are from `lua_topointer`; the caller sees to it that Lua
+// keeps them.
 
 /// Pushes a field of the table on top of the stack, without metamethods.
 void lua_rawgetfield(lua_State* L, const char* name);
