@@ -55,7 +55,7 @@ void StartToFirstFrame(benchmark::State& state) {
         client.Init(GetDataFolder());
         client.SetGraphicContainer({GetWindow()->GetSDLWindow(), 0, 0, 640, 360});
         timer.End("1 init");
-        client.LoadPack(CORVANE_SAMPLE_PACK, "", "");
+        client.LoadPack(CORVANE_QUIET_PACK, "", "");
         client.RunOneFrame();
         client.RunOneFrame();
         timer.End("2 load");
@@ -80,7 +80,7 @@ void LoadInSteps(benchmark::State& state) {
         StepTimer timer(state);
         auto* pack = new PakFile;
         String gameFile;
-        pack->LoadPakFile(CORVANE_SAMPLE_PACK, gameFile, "gam");
+        pack->LoadPakFile(CORVANE_QUIET_PACK, gameFile, "gam");
         kernel->GetFileManager()->AddPakFile(pack);
         timer.End("1 pack");
         kernel->GetGFXDevice()->Init({0, 0, 640, 360, false, GetWindow()->GetSDLWindow()});
@@ -103,7 +103,7 @@ public:
     void SetUp(benchmark::State&) override {
         m_client = std::make_unique<ClientEngine>();
         m_client->Init(GetDataFolder());
-        m_client->LoadPack(CORVANE_SAMPLE_PACK, "", "");
+        m_client->LoadPack(CORVANE_QUIET_PACK, "", "");
         for (int i = 0; i < 3; ++i) m_client->RunOneFrame();
         // Without this, frames would sleep.
         m_client->GetGame()->GetFrameTimer().SetMaxFrameTime(0);

@@ -28,7 +28,7 @@ Buffer MakeJPEG() {
     return file;
 }
 
-void BM_DecompressJPG(benchmark::State& state) {
+void DecompressJPG(benchmark::State& state) {
     const Buffer file = MakeJPEG();
     Bytes pixels(kSide * kSide * 3);
     for (auto _ : state) {
@@ -38,10 +38,10 @@ void BM_DecompressJPG(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * kSide * kSide);
 }
-BENCHMARK(BM_DecompressJPG);
+BENCHMARK(DecompressJPG);
 
 /// The library alone, for comparison.
-void BM_PlainJPEGLibrary(benchmark::State& state) {
+void PlainJPEGLibrary(benchmark::State& state) {
     const Buffer file = MakeJPEG();
     Bytes pixels(kSide * kSide * 3);
     for (auto _ : state) {
@@ -61,9 +61,9 @@ void BM_PlainJPEGLibrary(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * kSide * kSide);
 }
-BENCHMARK(BM_PlainJPEGLibrary);
+BENCHMARK(PlainJPEGLibrary);
 
-void BM_DecompressLevel(benchmark::State& state) {
+void DecompressLevel(benchmark::State& state) {
     const auto format = ImageUtils::Format(state.range(0));
     const Bytes source = MakePicture(1);  // any bytes are blocks
     Bytes pixels(kSide * kSide * 4);
@@ -73,7 +73,7 @@ void BM_DecompressLevel(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * kSide * kSide);
 }
-BENCHMARK(BM_DecompressLevel)
+BENCHMARK(DecompressLevel)
     ->ArgName("format")
     ->Arg(ImageUtils::kDXT1)
     ->Arg(ImageUtils::kDXT5)
@@ -81,7 +81,7 @@ BENCHMARK(BM_DecompressLevel)
     ->Arg(ImageUtils::kETC1);
 
 /// The step of a mip chain, and the enlargement of a picture whose sides are no powers of two.
-void BM_Resample(benchmark::State& state) {
+void Resample(benchmark::State& state) {
     const auto sourceSide = uint32_t(state.range(0)), side = uint32_t(state.range(1));
     const Bytes source = MakePicture(4);
     Bytes pixels(side * side * 4);
@@ -89,7 +89,7 @@ void BM_Resample(benchmark::State& state) {
         ImageUtils::Resample(sourceSide, sourceSide, 4, source.data(), side, side, pixels.data());
     state.SetItemsProcessed(state.iterations() * side * side);
 }
-BENCHMARK(BM_Resample)->Args({1024, 512})->Args({600, 1024});
+BENCHMARK(Resample)->Args({1024, 512})->Args({600, 1024});
 
 }  // namespace
 }  // namespace Corvane::EngineCore

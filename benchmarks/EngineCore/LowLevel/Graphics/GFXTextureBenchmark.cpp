@@ -81,7 +81,7 @@ Buffer MakeFile(const std::string& extension) {
 }
 
 /// From the file on disk to the texture on the device, with all levels.
-void BM_LoadTexture(benchmark::State& state, const std::string& extension) {
+void LoadTexture(benchmark::State& state, const std::string& extension) {
     if (!GetBenchmarkDevice()) return state.SkipWithError("no GL");
     const std::string path = std::filesystem::temp_directory_path() / ("corvane-benchmark." + extension);
     MakeFile(extension).DumpToFile(path.c_str());
@@ -95,14 +95,14 @@ void BM_LoadTexture(benchmark::State& state, const std::string& extension) {
     std::filesystem::remove(path);
     state.SetItemsProcessed(state.iterations() * kSide * kSide);
 }
-BENCHMARK_CAPTURE(BM_LoadTexture, dds, "dds")->UseRealTime();
-BENCHMARK_CAPTURE(BM_LoadTexture, ddz, "ddz")->UseRealTime();
-BENCHMARK_CAPTURE(BM_LoadTexture, etc, "etc")->UseRealTime();
-BENCHMARK_CAPTURE(BM_LoadTexture, jpg, "jpg")->UseRealTime();
-BENCHMARK_CAPTURE(BM_LoadTexture, tga, "tga")->UseRealTime();
+BENCHMARK_CAPTURE(LoadTexture, dds, "dds")->UseRealTime();
+BENCHMARK_CAPTURE(LoadTexture, ddz, "ddz")->UseRealTime();
+BENCHMARK_CAPTURE(LoadTexture, etc, "etc")->UseRealTime();
+BENCHMARK_CAPTURE(LoadTexture, jpg, "jpg")->UseRealTime();
+BENCHMARK_CAPTURE(LoadTexture, tga, "tga")->UseRealTime();
 
 /// The same bytes straight to the device, for comparison: what no reader can beat.
-void BM_PlainUpload(benchmark::State& state, Format format) {
+void PlainUpload(benchmark::State& state, Format format) {
     GFXDevice* device = GetBenchmarkDevice();
     if (!device) return state.SkipWithError("no GL");
     const bool isCompressed = format > ImageUtils::kABGR4;
@@ -115,13 +115,13 @@ void BM_PlainUpload(benchmark::State& state, Format format) {
     }
     state.SetItemsProcessed(state.iterations() * kSide * kSide);
 }
-BENCHMARK_CAPTURE(BM_PlainUpload, dxt5, ImageUtils::kDXT5);
-BENCHMARK_CAPTURE(BM_PlainUpload, etc1, ImageUtils::kETC1);
-BENCHMARK_CAPTURE(BM_PlainUpload, rgb, ImageUtils::kRGB);
-BENCHMARK_CAPTURE(BM_PlainUpload, rgba, ImageUtils::kRGBA);
+BENCHMARK_CAPTURE(PlainUpload, dxt5, ImageUtils::kDXT5);
+BENCHMARK_CAPTURE(PlainUpload, etc1, ImageUtils::kETC1);
+BENCHMARK_CAPTURE(PlainUpload, rgb, ImageUtils::kRGB);
+BENCHMARK_CAPTURE(PlainUpload, rgba, ImageUtils::kRGBA);
 
 /// What a DDZ file's texels cost the library alone.
-void BM_PlainInflate(benchmark::State& state) {
+void PlainInflate(benchmark::State& state) {
     const Buffer file = MakeFile("ddz");
     Bytes levels = MakeLevels(ImageUtils::kDXT5);
     for (auto _ : state) {
@@ -130,7 +130,7 @@ void BM_PlainInflate(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * kSide * kSide);
 }
-BENCHMARK(BM_PlainInflate);
+BENCHMARK(PlainInflate);
 
 }  // namespace
 }  // namespace Corvane::EngineCore

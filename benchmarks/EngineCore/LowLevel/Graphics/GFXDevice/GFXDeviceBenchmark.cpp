@@ -31,7 +31,7 @@ GFXDevice* GetDevice() {
 }
 
 /// The set-up of a draw like the one before: all values are there already.
-void BM_ApplyStatesUnchanged(benchmark::State& state) {
+void ApplyStatesUnchanged(benchmark::State& state) {
     if (!GetDevice()) return state.SkipWithError("no GL");
     GFXDeviceContext& context = *GFXDeviceContext::GetCurrent();
     for (auto _ : state) {
@@ -41,9 +41,9 @@ void BM_ApplyStatesUnchanged(benchmark::State& state) {
         context.ApplyChanges();
     }
 }
-BENCHMARK(BM_ApplyStatesUnchanged);
+BENCHMARK(ApplyStatesUnchanged);
 
-void BM_ApplyStatesChanged(benchmark::State& state) {
+void ApplyStatesChanged(benchmark::State& state) {
     if (!GetDevice()) return state.SkipWithError("no GL");
     GFXDeviceContext& context = *GFXDeviceContext::GetCurrent();
     uint32_t value = 0;
@@ -55,10 +55,10 @@ void BM_ApplyStatesChanged(benchmark::State& state) {
         context.ApplyChanges();
     }
 }
-BENCHMARK(BM_ApplyStatesChanged);
+BENCHMARK(ApplyStatesChanged);
 
 /// The same three states set directly, changed or not: what the cache saves.
-void BM_PlainGLStates(benchmark::State& state) {
+void PlainGLStates(benchmark::State& state) {
     if (!GetDevice()) return state.SkipWithError("no GL");
     for (auto _ : state) {
         glDisable(GL_BLEND);
@@ -66,9 +66,9 @@ void BM_PlainGLStates(benchmark::State& state) {
         glDisable(GL_CULL_FACE);
     }
 }
-BENCHMARK(BM_PlainGLStates);
+BENCHMARK(PlainGLStates);
 
-void BM_DrawPrimitives(benchmark::State& state) {
+void DrawPrimitives(benchmark::State& state) {
     GFXDevice* device = GetDevice();
     if (!device) return state.SkipWithError("no GL");
     // Nothing gets through: this is about the calls, not the pixels.
@@ -78,10 +78,10 @@ void BM_DrawPrimitives(benchmark::State& state) {
     for (auto _ : state) device->DrawPrimitives();
     glFinish();
 }
-BENCHMARK(BM_DrawPrimitives);
+BENCHMARK(DrawPrimitives);
 
 /// Particles, texts and shapes are written this way: a batch of 100 quads.
-void BM_WriteScratchBatch(benchmark::State& state) {
+void WriteScratchBatch(benchmark::State& state) {
     GFXDevice* device = GetDevice();
     if (!device) return state.SkipWithError("no GL");
     device->EditCapabilities().dynamicHardwareBuffers = state.range(0);
@@ -96,7 +96,7 @@ void BM_WriteScratchBatch(benchmark::State& state) {
     state.SetLabel(state.range(0) ? "device buffer" : "client memory");
     state.SetItemsProcessed(state.iterations() * kCount);
 }
-BENCHMARK(BM_WriteScratchBatch)->Arg(0)->Arg(1);
+BENCHMARK(WriteScratchBatch)->Arg(0)->Arg(1);
 
 }  // namespace
 }  // namespace Corvane::EngineCore
