@@ -11,24 +11,12 @@
 
 #include "EngineCore/LowLevel/Core/Compressor.h"
 #include "benchmarks/EngineCore/LowLevel/Graphics/BenchmarkDevice.h"
+#include "benchmarks/Support/Picture.h"
 
 namespace Corvane::EngineCore {
 namespace {
 
-using Bytes = std::vector<uint8_t>;
 using Format = ImageUtils::Format;
-
-constexpr uint32_t kSide = 1024;
-
-/// Soft waves, somewhat like a photograph.
-Bytes MakePicture(uint32_t bytesPerPixel) {
-    Bytes pixels(kSide * kSide * bytesPerPixel);
-    for (uint32_t i = 0; i < pixels.size(); ++i) {
-        const uint32_t pixel = i / bytesPerPixel, x = pixel % kSide, y = pixel / kSide;
-        pixels[i] = uint8_t((x * y >> 9) + (x ^ y) % 16 + 50 * (i % bytesPerPixel));
-    }
-    return pixels;
-}
 
 /// Compressed texels with all levels. Any bytes are blocks.
 Bytes MakeLevels(Format format) {
