@@ -39,3 +39,7 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LES
     # Found by mistake inside std::string (GCC bug 105651).
     target_compile_options(corvane_warnings INTERFACE -Wno-restrict)
 endif()
+if(CMAKE_CXX_COMPILER_ID MATCHES Clang)
+    # The code names some of GCC's warnings.
+    target_compile_options(corvane_warnings INTERFACE -Wno-unknown-warning-option)
+endif()

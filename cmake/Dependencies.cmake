@@ -3,7 +3,7 @@
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 pkg_check_modules(SYSTEM_LIBRARIES REQUIRED IMPORTED_TARGET
-    sdl2 SDL2_mixer glesv2 ode zlib libjpeg freetype2 ogg vorbis vorbisenc vorbisfile theora)
+    sdl2 SDL2_mixer glesv2 ode zlib libmd libjpeg freetype2 ogg vorbis vorbisenc vorbisfile theora)
 
 add_library(corvane_dependencies INTERFACE)
 target_link_libraries(corvane_dependencies INTERFACE

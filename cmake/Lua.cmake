@@ -74,6 +74,23 @@ function(corvane_prepare_lua)
           setobjs2s(L, ra+1, ra);
           setobj2s(L, ra, luaH_getstr(hvalue(gt(L)), luaS_newliteral(L, \"next\")));
         }")
+    # A numeric loop goes on from what the script makes of its variable, as in Lua 5.0.
+    corvane_edit("${source}/lvm.c" "setnvalue(ra, luai_numsub(nvalue(ra), nvalue(pstep)));"
+        "setnvalue(ra+3, luai_numsub(nvalue(ra), nvalue(pstep)));")
+    corvane_edit("${source}/lvm.c" "luai_numadd(nvalue(ra), step); /* increment index */"
+        "luai_numadd(nvalue(ra+3), step);")
+    corvane_edit("${source}/lvm.c" "lua_Number step = nvalue(ra+2);" "lua_Number step = nvalue(ra+2);
+        if (!ttisnumber(ra+3)) {
+          L->savedpc = pc;
+          luaG_runerror(L, LUA_QL(\"for\") \" initial value must be a number\");
+        }")
+    corvane_edit("${source}/lvm.c" "setnvalue(ra, idx);  /* update internal index... */" "")
+    # Lists with written numbers keep their order, as in Lua 5.0: the hash part has room for named fields only.
+    corvane_edit("${source}/lparser.c" "    checkname(ls, &key);\n  }" "    checkname(ls, &key);\n    cc->nh++;\n  }")
+    corvane_edit("${source}/lparser.c" "    yindex(ls, &key);\n  cc->nh++;" "    yindex(ls, &key);")
+    # A number ends where a word begins, as in Lua 5.0: `for i = 1, 2do`.
+    corvane_edit("${source}/llex.c" "  while (isalnum(ls->current) || ls->current == '_')\n"
+        "  while (isdigit(ls->current))\n")
     # The stack must also hold the fixed parameters of a function with variable ones (CVE-2014-5461).
     corvane_edit("${source}/ldo.c" "luaD_checkstack(L, p->maxstacksize)"
         "luaD_checkstack(L, p->maxstacksize + p->numparams)")
@@ -92,10 +109,11 @@ endif()
 set(luaSource "${luaFolder}/lua-5.1.5/src")
 file(GLOB luaLibrarySources "${luaSource}/*.c")
 list(REMOVE_ITEM luaLibrarySources
-    "${luaSource}/lua.c" "${luaSource}/luac.c" "${luaSource}/print.c" "${luaSource}/ldebug.c")
+    "${luaSource}/lua.c" "${luaSource}/luac.c" "${luaSource}/print.c" "${luaSource}/ldebug.c" "${luaSource}/lstrlib.c")
 
 add_library(corvane_lua STATIC ${luaLibrarySources}
-    src/EngineCore/External/LUA/Lua50.c src/EngineCore/External/LUA/ldebug_corvane.c)
+    src/EngineCore/External/LUA/Lua50.c src/EngineCore/External/LUA/ldebug_corvane.c
+    src/EngineCore/External/LUA/lstrlib_corvane.c)
 target_include_directories(corvane_lua SYSTEM PUBLIC "${luaSource}")
 target_compile_options(corvane_lua PRIVATE -w)
 target_link_libraries(corvane_lua PUBLIC m)

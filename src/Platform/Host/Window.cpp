@@ -2,6 +2,11 @@
 
 #include <SDL.h>
 #include <dlfcn.h>
+#include <link.h>
+
+#include <cstring>
+#include <string>
+#include <vector>
 
 namespace Corvane::Host {
 
@@ -27,14 +32,26 @@ SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width
                             SDL_WINDOW_OPENGL);
 }
 
+/// GL drivers keep memory until the program ends. Unloaded with the window, they would lose it.
+void KeepDriversLoaded() {
+    std::vector<std::string> drivers;
+    dl_iterate_phdr(
+        [](dl_phdr_info* library, size_t, void* drivers) {
+            const bool isDriver =
+                std::strstr(library->dlpi_name, "libEGL") || std::strstr(library->dlpi_name, "_dri.so");
+            if (isDriver) static_cast<std::vector<std::string>*>(drivers)->push_back(library->dlpi_name);
+            return 0;
+        },
+        &drivers);
+    for (const std::string& driver : drivers) dlopen(driver.c_str(), RTLD_LAZY | RTLD_NODELETE);
+}
+
 }  // namespace
 
 std::unique_ptr<Window> Window::Open(const char* title, int width, int height) {
     // Left alone, SDL keeps the screen awake; that is for the game to ask.
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return nullptr;
-    // GL drivers keep memory until the program ends. Unloaded with the window, they would lose it.
-    dlopen("libEGL.so.1", RTLD_LAZY | RTLD_NODELETE);
 
     // SDL takes the format nearest to the wish, so the best one comes first.
     constexpr BufferBits kWishes[] = {{8, 24, 8}, {8, 16, 8}, {5, 16, 0}};
@@ -42,6 +59,7 @@ std::unique_ptr<Window> Window::Open(const char* title, int width, int height) {
         SDL_Window* window = CreateWindowFor(bits, title, width, height);
         if (!window) continue;
         if (void* context = SDL_GL_CreateContext(window)) {
+            KeepDriversLoaded();
             SDL_GL_SetSwapInterval(1);
             return std::unique_ptr<Window>(new Window(window, context));
         }

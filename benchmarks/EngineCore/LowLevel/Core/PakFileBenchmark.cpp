@@ -49,6 +49,20 @@ void ReadPackEntry(benchmark::State& state) {
     state.SetBytesProcessed(int64_t(state.iterations()) * size);
 }
 
+/// A game's folder with many small scripts and sounds.
+void WritePack(benchmark::State& state) {
+    const Buffer content = MakeContent(100);
+    const std::string path =
+        std::filesystem::temp_directory_path() / ("corvane-pack-" + std::to_string(getpid()));
+    for (auto _ : state) {
+        PakFileWriter writer;
+        for (int64_t i = 0; i < state.range(0); ++i)
+            writer.AddEntry(("Resources/Scripts/Script" + std::to_string(i) + ".lua").c_str(), content);
+        if (!writer.Write(path.c_str(), "")) state.SkipWithError("not written");
+    }
+    std::filesystem::remove(path);
+}
+
 /// The least that reading a compressed entry can cost.
 void ZlibUncompress(benchmark::State& state) {
     const auto size = uint32_t(state.range(0));
@@ -68,6 +82,7 @@ void ZlibUncompress(benchmark::State& state) {
 }  // namespace
 
 BENCHMARK(ReadPackEntry)->RangeMultiplier(16)->Range(1 << 10, 4 << 20);
+BENCHMARK(WritePack)->Arg(20'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(ZlibUncompress)->RangeMultiplier(16)->Range(1 << 10, 4 << 20);
 
 }  // namespace Corvane::EngineCore

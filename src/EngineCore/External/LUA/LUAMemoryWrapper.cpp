@@ -23,17 +23,18 @@ struct LUAMemoryBlock {
 template <size_t Size>
 using LUAMemoryPool = Pool<LUAMemoryBlock<Size>, Memory::kAI>;
 
-LUAMemoryPool<16> pool16;
+// Sizes in which Lua's tables of 64-bit machines come.
 LUAMemoryPool<32> pool32;
-LUAMemoryPool<96> pool96;
-LUAMemoryPool<256> pool256;
+LUAMemoryPool<64> pool64;
+LUAMemoryPool<192> pool192;
+LUAMemoryPool<512> pool512;
 bool poolsExist = false;
 
 void* AllocateFromPool(size_t size) {
-    if (size <= 16) return pool16.New();
     if (size <= 32) return pool32.New();
-    if (size <= 96) return pool96.New();
-    if (size <= 256) return pool256.New();
+    if (size <= 64) return pool64.New();
+    if (size <= 192) return pool192.New();
+    if (size <= 512) return pool512.New();
     return nullptr;
 }
 
@@ -72,23 +73,23 @@ float GetLoad(const LUAMemoryPool<Size>& pool) {
 void LUAMemoryWrapper_Init() {
     if (poolsExist) return;
     poolsExist = true;
-    pool16.Create(8192);
     pool32.Create(8192);
-    pool96.Create(8192);
-    pool256.Create(1024);
+    pool64.Create(8192);
+    pool192.Create(8192);
+    pool512.Create(1024);
 }
 
 void LUAMemoryWrapper_Shutdown() {
     if (!poolsExist) return;
     poolsExist = false;
-    pool16.Destroy();
     pool32.Destroy();
-    pool96.Destroy();
-    pool256.Destroy();
+    pool64.Destroy();
+    pool192.Destroy();
+    pool512.Destroy();
 }
 
 float LUAMemoryWrapper_GetMemoryPoolsLoad() {
-    return std::max({GetLoad(pool16), GetLoad(pool32), GetLoad(pool96), GetLoad(pool256)});
+    return std::max({GetLoad(pool32), GetLoad(pool64), GetLoad(pool192), GetLoad(pool512)});
 }
 
 void* LUAMemoryWrapper_realloc(void* block, size_t oldSize, size_t newSize) {
@@ -106,8 +107,8 @@ void* LUAMemoryWrapper_realloc(void* block, size_t oldSize, size_t newSize) {
 void LUAMemoryWrapper_free(void* block, size_t oldSize) {
     if (!block) return;
     // The larger pools are asked as well, for blocks that could not be exchanged for smaller ones.
-    if (FreeTo(pool16, block, oldSize) || FreeTo(pool32, block, oldSize) || FreeTo(pool96, block, oldSize) ||
-        FreeTo(pool256, block, oldSize)) {
+    if (FreeTo(pool32, block, oldSize) || FreeTo(pool64, block, oldSize) || FreeTo(pool192, block, oldSize) ||
+        FreeTo(pool512, block, oldSize)) {
         return;
     }
     FreeToHeap(block);

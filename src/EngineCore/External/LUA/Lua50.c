@@ -24,6 +24,11 @@ int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data) {
     return status;
 }
 
+void* lua_tolightuserdata(lua_State* L, int position) {
+    const TValue* value = L->base + position - 1;
+    return value < L->top && ttislightuserdata(value) ? pvalue(value) : NULL;
+}
+
 static void push(lua_State* L, const TValue* value) {
     setobj2s(L, L->top, value);
     ++L->top;

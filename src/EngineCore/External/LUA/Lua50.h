@@ -17,6 +17,9 @@ void lua_setgcthreshold(lua_State* L, int kilobytes);
 /// before afterwards, also when there was an error.
 int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data);
 
+/// The address of a light user data among the arguments of a running function; null for everything else.
+void* lua_tolightuserdata(lua_State* L, int position);
+
 // Every call into a script uses these. Each does at once what takes several calls of Lua's interface. Names
 // are texts of Lua, from `lua_tostring`, and tables are from `lua_topointer`; the caller sees to it that Lua
 // keeps them.
@@ -25,6 +28,18 @@ int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data);
 void lua_rawgetfield(lua_State* L, const char* name);
 /// Pushes a table and makes it the value of a global variable.
 void lua_pushglobaltable(lua_State* L, const void* table, const char* name);
+
+// Functions of Lua's string library, by their names in Lua 5.0.
+
+int lua_string_len(lua_State* L);
+int lua_string_sub(lua_State* L);
+int lua_string_char(lua_State* L);
+int lua_string_rep(lua_State* L);
+int lua_string_byte(lua_State* L);
+int lua_string_dump(lua_State* L);
+int lua_string_find(lua_State* L);
+int lua_string_gfind(lua_State* L);
+int lua_string_gsub(lua_State* L);
 }
 
 #undef lua_open

@@ -105,12 +105,9 @@ public:
         if (amount == 0) amount = GetGrowth();
         if (amount > kNone - m_capacity) return false;
         const uint32_t capacity = m_capacity + amount;
-        void* data = Memory::OptimizedMalloc(size_t(capacity) * sizeof(T), Category, __FILE__, __LINE__);
+        void* data = Memory::OptimizedRealloc(m_data, size_t(m_capacity) * sizeof(T),
+                                              size_t(capacity) * sizeof(T), Category, __FILE__, __LINE__);
         if (!data) return false;
-        if (m_data) {
-            std::memcpy(data, static_cast<const void*>(m_data), size_t(m_count) * sizeof(T));
-            Memory::OptimizedFree(m_data, size_t(m_capacity) * sizeof(T));
-        }
         m_data = static_cast<T*>(data);
         m_capacity = capacity;
         return true;

@@ -15,6 +15,13 @@ public:
             m_words[bit / 32] &= ~mask;
     }
     void Clear() { *this = BitField256(); }
+    bool operator==(const BitField256&) const = default;
+    /// The bits that the other one doesn't have.
+    BitField256 Without(const BitField256& other) const {
+        BitField256 result;
+        for (int i = 0; i < 8; ++i) result.m_words[i] = m_words[i] & ~other.m_words[i];
+        return result;
+    }
 
 private:
     uint32_t m_words[8] = {};

@@ -15,8 +15,13 @@ void Box::Extend(const Box& other) {
 }
 
 Box Box::GetTransformed(const Matrix44& matrix) const {
-    Box result = Nothing();
-    for (int corner = 0; corner < 8; ++corner) result.Extend(matrix.TransformVector34(GetCorner(corner)));
+    Box result = {matrix.GetTranslation(), matrix.GetTranslation()};
+    for (int axis = 0; axis < 3; ++axis) {
+        // Each axis takes the corners to one side or the other.
+        const Vector3 a = matrix.GetColumn(axis) * min[axis], b = matrix.GetColumn(axis) * max[axis];
+        result.min += Vector3::Min(a, b);
+        result.max += Vector3::Max(a, b);
+    }
     return result;
 }
 

@@ -31,12 +31,9 @@ void Buffer::Swap(Buffer& other) noexcept {
 
 bool Buffer::Reserve(uint32_t capacity) {
     if (capacity <= m_capacity) return true;
-    auto* data =
-        static_cast<uint8_t*>(Memory::OptimizedMalloc(capacity, Memory::kGeneral, __FILE__, __LINE__));
+    void* data = Memory::OptimizedRealloc(m_data, m_capacity, capacity, Memory::kGeneral, __FILE__, __LINE__);
     if (!data) return false;
-    if (m_size) std::memcpy(data, m_data, m_size);
-    Memory::OptimizedFree(m_data, m_capacity);
-    m_data = data;
+    m_data = static_cast<uint8_t*>(data);
     m_capacity = capacity;
     return true;
 }

@@ -165,6 +165,11 @@ bool File::Close() {
         if (m_overrun) Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
         closed = !m_overrun && FileUtils::SaveFileBuffer(path, m_data);
     }
+    Reset();
+    return closed;
+}
+
+void File::Reset() {
     if (m_mode == Mode::kLoad) {
         if (FileManager* manager = FileManager::GetInstance()) manager->RemoveStream(this);
         if (m_fromCacheHook) CallCloseHook(m_path);
@@ -181,7 +186,6 @@ bool File::Close() {
     m_fromCacheHook = false;
     m_localPath.Empty();
     m_localOffset = 0;
-    return closed;
 }
 
 void File::LockStream(bool lock) {
@@ -252,14 +256,8 @@ bool File::ReadBuffer(void* data, uint32_t elementSize, uint32_t count) {
 }
 
 bool File::WriteBuffer(const void* data, uint32_t elementSize, uint32_t count) {
-    const uint64_t size = m_data.GetSize() + uint64_t(elementSize) * count;
-    bool hasRoom = m_mode == Mode::kSave && size <= UINT32_MAX;
-    // The buffer grows by just what it must, which would copy it for every small value.
-    if (hasRoom && size > m_data.GetCapacity()) {
-        hasRoom = m_data.Reserve(
-            uint32_t(std::clamp<uint64_t>(2 * uint64_t(m_data.GetCapacity()), size, UINT32_MAX)));
-    }
-    if (hasRoom && m_data.AddData(uint32_t(size) - m_data.GetSize(), data)) return true;
+    const uint64_t size = uint64_t(elementSize) * count;
+    if (m_mode == Mode::kSave && size <= UINT32_MAX && m_data.AddData(uint32_t(size), data)) return true;
     SetOverrun();
     return false;
 }

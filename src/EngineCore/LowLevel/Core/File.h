@@ -38,7 +38,8 @@ public:
     File() = default;
     File(const File&) = delete;
     File& operator=(const File&) = delete;
-    ~File() { Close(); }
+    /// Only `Close` writes: a file whose saving gave up halfway leaves the old one as it was.
+    ~File() { Reset(); }
 
     /// Looks for the path in the read-ahead data, the packs, the cache hook and the disk, in this order.
     /// Texts end at the separators; without separators a text goes up to the file's end. Of a streamed file
@@ -114,6 +115,7 @@ private:
         uint32_t size;
     };
 
+    void Reset();
     bool OpenStream(FileManager& manager);
     bool ReadWhole(const FileManager* manager);
     /// Reads from `offset` to the end of the file that lies on disk under the path, or under it below the

@@ -185,9 +185,10 @@ const char* FileUtils::GetPlainName(const char* path) {
 }
 
 bool FileUtils::StaysInside(const String& relativePath) {
-    // The system reads a path up to its first zero, wherever the text ends.
     const std::filesystem::path path = relativePath.GetText();
-    if (path.is_absolute()) return false;
+    // The system would read it up to its first zero only, and leave out the folder or ending that we add.
+    const bool isWhole = path.native().size() == relativePath.GetLength();
+    if (path.is_absolute() || !isWhole) return false;
     int depth = 0;
     for (const std::filesystem::path& part : path) {
         if (part == "..")

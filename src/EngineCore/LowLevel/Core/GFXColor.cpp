@@ -6,13 +6,9 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-/// From 0..1, rounded down. The range is tested on 16 bits with a sign, so that from 128.5 on, channels come
-/// out as 0 and 255 in turn.
+/// From 0..1, rounded down.
 uint8_t ToByte(float channel) {
-    constexpr float kLimit = 2147483520;
-    const float scaled = channel * 255;
-    const int32_t whole = scaled == scaled ? int32_t(std::clamp(scaled, -kLimit, kLimit)) : 0;
-    return uint8_t(std::clamp<int>(int16_t(whole), 0, 255));
+    return channel > 0 ? uint8_t(std::min(channel, 1.0f) * 255) : 0;
 }
 
 float ToFloat(uint8_t channel) {
@@ -36,13 +32,11 @@ GFXColor GFXColor::operator*(const GFXColor& color) const {
 }
 
 GFXColor GFXColor::operator*(float factor) const {
-    return Combine(*this, *this,
-                   [=](uint8_t a, uint8_t) { return ToByte(std::min(ToFloat(a) * factor, 1.0f)); });
+    return Combine(*this, *this, [=](uint8_t a, uint8_t) { return ToByte(ToFloat(a) * factor); });
 }
 
 GFXColor GFXColor::operator/(float divisor) const {
-    const float factor = 1 / divisor;
-    return Combine(*this, *this, [=](uint8_t a, uint8_t) { return ToByte(ToFloat(a) * factor); });
+    return *this * (1 / divisor);
 }
 
 GFXColor GFXColor::operator+(const GFXColor& color) const {

@@ -20,6 +20,8 @@ struct GFXColor {
     constexpr uint8_t GetGreen() const { return value >> 16; }
     constexpr uint8_t GetBlue() const { return value >> 8; }
     constexpr uint8_t GetAlpha() const { return value; }
+    /// Whether it is not black; the alpha doesn't matter.
+    constexpr bool HasRGB() const { return value & 0xFFFFFF00; }
 
     bool operator==(const GFXColor&) const = default;
     GFXColor operator*(const GFXColor& color) const;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "EngineCore/LowLevel/Core/Buffer.h"
@@ -84,6 +85,9 @@ public:
     /// Decodes one level of any compressed format into RGB (DXT1, PVRTC without alpha, ETC1) or RGBA.
     static bool DecompressLevel(Format format, uint32_t width, uint32_t height, const uint8_t* source,
                                 uint32_t sourceSize, uint8_t* destination);
+    /// The opposite, for DXT only. The destination has the size that `GetCompressedSize` tells.
+    static bool CompressLevel(Format format, uint32_t width, uint32_t height, const uint8_t* source,
+                              uint8_t* destination);
     static bool DecompressR5G6B5(uint32_t width, uint32_t height, const uint8_t* source,
                                  uint8_t* destination);
 
@@ -114,7 +118,11 @@ public:
     class JPGDecompressor : public Thread {
     public:
         JPGDecompressor(Buffer&& file, uint32_t width, uint32_t height);
-        ~JPGDecompressor() override { Wait(); }
+        /// Doesn't wait for the end of a picture that nobody wants any more.
+        ~JPGDecompressor() override {
+            m_cancelled = true;
+            Wait();
+        }
 
         uint32_t GetWidth() const { return m_width; }
         uint32_t GetHeight() const { return m_height; }
@@ -127,6 +135,7 @@ public:
     private:
         bool Decode();
 
+        std::atomic<bool> m_cancelled = false;
         Buffer m_file;
         Buffer m_pixels;
         uint32_t m_width;

@@ -1,5 +1,9 @@
 #include "EngineCore/LowLevel/Core/ImageUtils.h"
 
+#define STB_DXT_STATIC
+#define STB_DXT_IMPLEMENTATION
+#include <stb/stb_dxt.h>
+
 #include "EngineCore/LowLevel/Core/ImageCodec.h"
 
 namespace Corvane::EngineCore {
@@ -116,6 +120,32 @@ bool ImageUtils::DecompressDDS(const uint8_t* data, uint32_t size, const Header&
         default:
             return DecompressLevel(own.format, own.width, own.height, source, size - own.dataOffset, pixels);
     }
+}
+
+bool ImageUtils::CompressLevel(Format format, uint32_t width, uint32_t height, const uint8_t* source,
+                               uint8_t* destination) {
+    const bool isDXT = format == kDXT1 || format == kDXT3 || format == kDXT5;
+    if (!source || !destination || !isDXT || !ImageCodec::IsValidSize(width, height)) return false;
+    const uint32_t bytesPerPixel = format == kDXT1 ? 3 : 4;
+    for (uint32_t y = 0; y < height; y += 4) {
+        for (uint32_t x = 0; x < width; x += 4) {
+            // Blocks at the edges of small pictures repeat their last pixels.
+            uint8_t texels[16][4];
+            for (uint32_t i = 0; i < 16; ++i) {
+                const uint32_t column = std::min(x + i % 4, width - 1), row = std::min(y + i / 4, height - 1);
+                texels[i][3] = 255;
+                std::memcpy(texels[i], source + (size_t(row) * width + column) * bytesPerPixel,
+                            bytesPerPixel);
+            }
+            if (format == kDXT3) {
+                for (uint32_t i = 0; i < 16; i += 2)
+                    *destination++ = uint8_t((texels[i][3] + 8) / 17 | (texels[i + 1][3] + 8) / 17 << 4);
+            }
+            stb_compress_dxt_block(destination, texels[0], format == kDXT5, STB_DXT_NORMAL);
+            destination += format == kDXT5 ? 16 : 8;
+        }
+    }
+    return true;
 }
 
 void ImageCodec::DecodeDXT(ImageUtils::Format format, uint32_t width, uint32_t height, const uint8_t* source,

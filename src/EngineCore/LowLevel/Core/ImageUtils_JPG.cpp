@@ -44,6 +44,23 @@ struct ErrorHandler : jpeg_error_mgr {
     }
 };
 
+/// Lets go of a file that takes too long.
+struct Supervisor : jpeg_progress_mgr {
+    /// Pictures have some ten. Each takes time for the whole picture, even if it adds nothing.
+    static constexpr int kMostScans = 100;
+
+    explicit Supervisor(const std::atomic<bool>* cancelledFlag) : cancelled(cancelledFlag) {
+        progress_monitor = [](j_common_ptr codec) {
+            const auto* self = static_cast<Supervisor*>(codec->progress);
+            const bool isCancelled = self->cancelled && *self->cancelled;
+            if (isCancelled || reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > kMostScans)
+                ErrorHandler::Leave(codec);
+        };
+    }
+
+    const std::atomic<bool>* cancelled;
+};
+
 /// Writes to the end of a buffer.
 struct Destination : jpeg_destination_mgr {
     explicit Destination(Buffer& buffer) : file(buffer) {
@@ -87,6 +104,31 @@ bool ReadHeader(jpeg_decompress_struct& decoder, const uint8_t* data, uint32_t s
     return ImageCodec::CheckSize(header, uint64_t(header.width) * header.height / kMostPixelsPerByte, size);
 }
 
+/// Gives up as soon as another thread sets the flag, if there is one.
+bool Decompress(const uint8_t* data, uint32_t size, const ImageUtils::Header& header, uint8_t* pixels,
+                const std::atomic<bool>* cancelled) {
+    if (!data || size == 0 || !pixels) return false;
+    jpeg_decompress_struct decoder = {};
+    ErrorHandler errors;
+    Supervisor supervisor(cancelled);
+    decoder.err = &errors;
+    const bool decoded = errors.Try([&] {
+        ImageUtils::Header own;
+        if (!ReadHeader(decoder, data, size, own) || own != header) return false;
+        decoder.progress = &supervisor;
+        decoder.out_color_space = JCS_RGB;
+        jpeg_start_decompress(&decoder);
+        while (decoder.output_scanline < own.height) {
+            // The file begins with the top row.
+            JSAMPROW row = pixels + size_t(own.height - 1 - decoder.output_scanline) * own.width * 3;
+            jpeg_read_scanlines(&decoder, &row, 1);
+        }
+        return true;
+    });
+    jpeg_destroy_decompress(&decoder);
+    return decoded;
+}
+
 }  // namespace
 
 bool ImageUtils::ReadHeaderInfosJPG(const uint8_t* data, uint32_t size, Header& header) {
@@ -100,24 +142,7 @@ bool ImageUtils::ReadHeaderInfosJPG(const uint8_t* data, uint32_t size, Header& 
 }
 
 bool ImageUtils::DecompressJPG(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels) {
-    if (!data || size == 0 || !pixels) return false;
-    jpeg_decompress_struct decoder = {};
-    ErrorHandler errors;
-    decoder.err = &errors;
-    const bool decoded = errors.Try([&] {
-        Header own;
-        if (!ReadHeader(decoder, data, size, own) || own != header) return false;
-        decoder.out_color_space = JCS_RGB;
-        jpeg_start_decompress(&decoder);
-        while (decoder.output_scanline < own.height) {
-            // The file begins with the top row.
-            JSAMPROW row = pixels + size_t(own.height - 1 - decoder.output_scanline) * own.width * 3;
-            jpeg_read_scanlines(&decoder, &row, 1);
-        }
-        return true;
-    });
-    jpeg_destroy_decompress(&decoder);
-    return decoded;
+    return Decompress(data, size, header, pixels, nullptr);
 }
 
 bool ImageUtils::CompressJPG(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
@@ -167,11 +192,12 @@ bool ImageUtils::JPGDecompressor::Decode() {
     if (!ImageCodec::IsValidSize(m_width, m_height)) return false;
     if (!m_pixels.SetDataSize(m_width * m_height * 3)) return false;
     if (header.width == m_width && header.height == m_height)
-        return DecompressJPG(m_file.GetData(), m_file.GetSize(), header, m_pixels.GetData());
+        return Decompress(m_file.GetData(), m_file.GetSize(), header, m_pixels.GetData(), &m_cancelled);
 
     Buffer picture;
     return picture.SetDataSize(header.width * header.height * 3) &&
-           DecompressJPG(m_file.GetData(), m_file.GetSize(), header, picture.GetData()) &&
+           Decompress(m_file.GetData(), m_file.GetSize(), header, picture.GetData(), &m_cancelled) &&
+           !m_cancelled &&
            Resample(header.width, header.height, 3, picture.GetData(), m_width, m_height, m_pixels.GetData());
 }
 

@@ -1,10 +1,12 @@
 #include "EngineCore/LowLevel/Core/Log.h"
 
+#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
 #include <memory>
 #include <mutex>
+#include <thread>
 
 #include "EngineCore/LowLevel/Core/String.h"
 
@@ -35,9 +37,10 @@ constexpr struct {
     {Log::kAnimation, "Animation"}, {Log::kNetwork, "Network"},
 };
 
+// Whether this thread is inside the callback, which is not called for lines of its own.
+thread_local bool inside = false;
+
 void CallBack(int category, const char* text) {
-    // A callback that logs is not called for its own lines.
-    static thread_local bool inside = false;
     if (inside) return;
     std::shared_ptr<const Log::Callback> callback;
     {
@@ -113,9 +116,13 @@ void Log::ErrorF(int category, const char* format, ...) {
 
 void Log::SetCallback(Callback callback) {
     auto shared = callback ? std::make_shared<const Callback>(std::move(callback)) : nullptr;
-    std::lock_guard lock(GetOutput().mutex);
-    // The old one is destroyed after the lock, as what it holds may log.
-    GetOutput().callback.swap(shared);
+    {
+        std::lock_guard lock(GetOutput().mutex);
+        GetOutput().callback.swap(shared);
+    }
+    // Each thread that is inside the old one holds it.
+    while (shared.use_count() > (inside ? 2 : 1)) std::this_thread::yield();
+    std::atomic_thread_fence(std::memory_order_acquire);
 }
 
 bool Log::SetOutputFile(const char* path) {

@@ -29,6 +29,7 @@ public:
     static void WarningF(int category, const char* format, ...) __attribute__((format(printf, 2, 3)));
     static void ErrorF(int category, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
+    /// When this returns, no other thread is inside the old callback any more.
     static void SetCallback(Callback callback);
     /// Starts a new log file; a null path closes the current one.
     static bool SetOutputFile(const char* path);

@@ -2,14 +2,24 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 
 #include "EngineCore/LowLevel/Core/Log.h"
 
 #ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+
 // The compiler ships the function without its header.
 extern "C" size_t __sanitizer_get_allocated_size(const volatile void* block);
+
+/// Holds for every sanitized program. By default, the sanitizer guesses where a library's thread-local data
+/// lie, and once in some hundred runs, its search for leaks crashes over a wrong guess. It finds those data
+/// without, too. And memory may run out, as without a sanitizer.
+__attribute__((visibility("default"))) const char* __asan_default_options() {
+    return "intercept_tls_get_addr=0:allocator_may_return_null=1";
+}
 #endif
 
 namespace Corvane::EngineCore {
@@ -29,7 +39,7 @@ struct Counters {
 constinit Counters s_asked[256] = {};
 constinit Counters s_givenBack = {};
 
-// No machine has more; a sanitizer stops the program where the system's allocator gives null.
+// No machine has more.
 constexpr size_t kLargestBlock = size_t(1) << 39;
 
 void LogExhausted(size_t size, const char* file, unsigned line) {
@@ -47,28 +57,61 @@ size_t GetHeld(std::atomic<size_t> Counters::*counter) {
     return held;
 }
 
+/// What is taken for a block. The room, of at most a sixteenth, lets blocks grow by small steps without being
+/// moved at each.
+size_t GetRoom(size_t size) {
+    const size_t step = std::max<size_t>(std::bit_floor(size) / 16, 1);
+    return std::max<size_t>((size + step - 1) / step * step, 1);
+}
+
+#ifdef __SANITIZE_ADDRESS__
+/// Lets the sanitizer guard the room behind the block.
+void GuardRoom(void* block, size_t size) {
+    __asan_unpoison_memory_region(block, size);
+    __asan_poison_memory_region(static_cast<char*>(block) + size, GetRoom(size) - size);
+}
+
+/// A wrong size would falsify the counters for good.
+void CheckSize(void* block, size_t size) {
+    const size_t room = GetRoom(size);
+    const bool isGuarded = room == size || __asan_address_is_poisoned(static_cast<char*>(block) + size);
+    if (__sanitizer_get_allocated_size(block) == room && isGuarded && !__asan_region_is_poisoned(block, size))
+        return;
+    std::fprintf(stderr, "A block is given back as one of %zu bytes, which it has not\n", size);
+    std::abort();
+}
+#else
+void GuardRoom(void*, size_t) {}
+void CheckSize(void*, size_t) {}
+#endif
+
 }  // namespace
 
 void* Memory::OptimizedMalloc(size_t size, uint8_t category, const char* file, unsigned line) {
-    void* block = size <= kLargestBlock ? std::malloc(size) : nullptr;
-    if (!block) {
-        LogExhausted(size, file, line);
+    return OptimizedRealloc(nullptr, 0, size, category, file, line);
+}
+
+void* Memory::OptimizedRealloc(void* block, size_t oldSize, size_t newSize, uint8_t category,
+                               const char* file, unsigned line) {
+    if (block) CheckSize(block, oldSize);
+    const bool isPossible = newSize <= kLargestBlock;
+    const bool hasRoom = block && isPossible && GetRoom(newSize) == GetRoom(oldSize);
+    void* moved = hasRoom ? block : isPossible ? std::realloc(block, GetRoom(newSize)) : nullptr;
+    if (!moved) {
+        LogExhausted(newSize, file, line);
         return nullptr;
     }
-    s_asked[category].Add(size);
-    return block;
+    GuardRoom(moved, newSize);
+    if (block)
+        s_asked[category].bytes.fetch_add(newSize - oldSize, std::memory_order_relaxed);
+    else
+        s_asked[category].Add(newSize);
+    return moved;
 }
 
 void Memory::OptimizedFree(void* block, size_t size) {
     if (!block) return;
-#ifdef __SANITIZE_ADDRESS__
-    // A wrong size would falsify the counters for good.
-    const size_t allocated = __sanitizer_get_allocated_size(block);
-    if (allocated != std::max<size_t>(size, 1)) {
-        std::fprintf(stderr, "A block of %zu bytes is freed as one of %zu bytes\n", allocated, size);
-        std::abort();
-    }
-#endif
+    CheckSize(block, size);
     s_givenBack.Add(size);
     std::free(block);
 }

@@ -38,6 +38,10 @@ public:
     /// A block of `size` bytes, or null when memory is exhausted. `file` and `line` name the caller in the
     /// log.
     static void* OptimizedMalloc(size_t size, uint8_t category, const char* file, unsigned line);
+    /// Changes a block's size and gives where it lies now, or null, with the old block as it was. A null
+    /// block is a new one. Cheap in any number of small steps.
+    static void* OptimizedRealloc(void* block, size_t oldSize, size_t newSize, uint8_t category,
+                                  const char* file, unsigned line);
     static void OptimizedFree(void* block, size_t size);
 
     /// An array of constructed elements that knows its count, or null.

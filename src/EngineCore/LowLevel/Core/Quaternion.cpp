@@ -4,6 +4,23 @@
 
 namespace Corvane::EngineCore {
 
+namespace {
+
+/// sin(factor * angle) / sin(angle), as a series around the angle 0: as exact as the sines themselves while
+/// the cosine is above 0.75, and several times faster.
+float GetSineRatio(float factor, float cosine) {
+    constexpr float kDivisors[] = {1 / 3.0f, 1 / 10.0f, 1 / 21.0f, 1 / 36.0f, 1 / 55.0f, 1 / 78.0f};
+    const float step = std::min(cosine - 1, 0.0f);
+    float term = factor, sum = factor;
+    for (int i = 0; i < 6; ++i) {
+        term *= (factor * factor - float((i + 1) * (i + 1))) * kDivisors[i] * step;
+        sum += term;
+    }
+    return sum;
+}
+
+}  // namespace
+
 void Quaternion::SetAngles(float angleX, float angleY, float angleZ) {
     const float sx = std::sin(angleX / 2), cx = std::cos(angleX / 2);
     const float sy = std::sin(angleY / 2), cy = std::cos(angleY / 2);
@@ -69,13 +86,16 @@ void Quaternion::SetAxis(const Vector3& xAxis, const Vector3& yAxis, const Vecto
 
 Quaternion Quaternion::Interpolate(const Quaternion& from, const Quaternion& to, float factor) {
     factor = Math::Saturate(factor);
-    const float dot = from.Dot(to);
-    float fromWeight = 1 - factor, toWeight = factor;
-    // Between close neighbours the straight way is as good, and the sines would vanish.
-    if (1 - std::abs(dot) > 1e-6f) {
-        const float angle = std::acos(std::abs(dot));
-        fromWeight = std::sin(fromWeight * angle) / std::sin(angle);
-        toWeight = std::sin(toWeight * angle) / std::sin(angle);
+    const float dot = from.Dot(to), cosine = std::abs(dot);
+    float fromWeight, toWeight;
+    // Most ways are short: from key to key of an animation, and between animations that are blended.
+    if (cosine > 0.75f) {
+        fromWeight = GetSineRatio(1 - factor, cosine);
+        toWeight = GetSineRatio(factor, cosine);
+    } else {
+        const float angle = std::acos(cosine), inverseSine = 1 / std::sin(angle);
+        fromWeight = std::sin((1 - factor) * angle) * inverseSine;
+        toWeight = std::sin(factor * angle) * inverseSine;
     }
     if (dot < 0) toWeight = -toWeight;
     return {from.x * fromWeight + to.x * toWeight, from.y * fromWeight + to.y * toWeight,

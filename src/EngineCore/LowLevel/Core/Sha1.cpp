@@ -1,58 +1,29 @@
 #include "EngineCore/LowLevel/Core/Sha1.h"
 
-#include <array>
+#include <sha1.h>
 
-#include "EngineCore/LowLevel/Core/DigestBlocks.h"
+#include <cstring>
 
 namespace Corvane::EngineCore {
 
 namespace {
 
-using Digest = std::array<uint32_t, 5>;
-
-void Process(Digest& state, const uint32_t* words) {
-    uint32_t schedule[80];
-    std::memcpy(schedule, words, 64);
-    for (int i = 16; i < 80; ++i) {
-        schedule[i] = std::rotl(schedule[i - 3] ^ schedule[i - 8] ^ schedule[i - 14] ^ schedule[i - 16], 1);
-    }
-    auto [a, b, c, d, e] = state;
-    for (int i = 0; i < 80; ++i) {
-        uint32_t mix;
-        switch (i / 20) {
-            case 0:
-                mix = ((b & c) | (~b & d)) + 0x5A827999;
-                break;
-            case 1:
-                mix = (b ^ c ^ d) + 0x6ED9EBA1;
-                break;
-            case 2:
-                mix = ((b & c) | (b & d) | (c & d)) + 0x8F1BBCDC;
-                break;
-            default:
-                mix = (b ^ c ^ d) + 0xCA62C1D6;
-                break;
-        }
-        const uint32_t next = std::rotl(a, 5) + mix + e + schedule[i];
-        e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
-    }
-    state[0] += a, state[1] += b, state[2] += c, state[3] += d, state[4] += e;
+const uint8_t* GetBytes(const String& text) {
+    return reinterpret_cast<const uint8_t*>(text.GetText());
 }
 
-Digest ComputeDigest(const String& text) {
-    Digest state = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
-    ForEachDigestBlock<std::endian::big>(text, [&](const uint32_t* words) { Process(state, words); });
-    return state;
-}
-
-String ToBytes(Digest digest) {
-    for (uint32_t& word : digest) word = __builtin_bswap32(word);
-    return String(reinterpret_cast<const char*>(digest.data()), sizeof(digest));
+String ComputeBytes(const String& text) {
+    SHA1_CTX context;
+    SHA1Init(&context);
+    SHA1Update(&context, GetBytes(text), text.GetLength());
+    uint8_t digest[SHA1_DIGEST_LENGTH];
+    SHA1Final(digest, &context);
+    return String(reinterpret_cast<const char*>(digest), sizeof(digest));
 }
 
 /// The key, filled with zeros to a whole block, with every byte turned by the pad.
 String PadKey(const String& key, char pad) {
-    char block[64] = {};
+    char block[SHA1_BLOCK_LENGTH] = {};
     std::memcpy(block, key.GetText(), key.GetLength());
     for (char& c : block) c ^= pad;
     return String(block, sizeof(block));
@@ -61,14 +32,13 @@ String PadKey(const String& key, char pad) {
 }  // namespace
 
 String Sha1::Compute(const String& text) {
-    const Digest digest = ComputeDigest(text);
-    return String().Format("%08x%08x%08x%08x%08x", digest[0], digest[1], digest[2], digest[3], digest[4]);
+    char digits[SHA1_DIGEST_STRING_LENGTH];
+    return SHA1Data(GetBytes(text), text.GetLength(), digits);
 }
 
 String Sha1::Compute(const String& message, const String& key) {
-    const String blockKey = key.GetLength() > 64 ? ToBytes(ComputeDigest(key)) : key;
-    const String inner = ToBytes(ComputeDigest(PadKey(blockKey, 0x36) + message));
-    return Compute(PadKey(blockKey, 0x5C) + inner);
+    const String blockKey = key.GetLength() > SHA1_BLOCK_LENGTH ? ComputeBytes(key) : key;
+    return Compute(PadKey(blockKey, 0x5C) + ComputeBytes(PadKey(blockKey, 0x36) + message));
 }
 
 }  // namespace Corvane::EngineCore

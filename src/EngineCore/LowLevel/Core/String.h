@@ -17,7 +17,7 @@ public:
     /// As an `end`: up to the end of the text.
     static constexpr uint32_t kToEnd = 0xFFFFFFFF;
 
-    String() = default;
+    String() {}
     String(const char* text) { Assign(text, text ? uint32_t(std::strlen(text)) : 0); }
     String(const char* text, uint32_t length) { Assign(text, length); }
     String(const String& other) {

@@ -21,7 +21,7 @@ public:
     };
 
     /// The number by which scripts know this kind of system.
-    static uint32_t GetType() { return 12; }
+    static uint32_t GetType() { return 4; }
     static bool GetVersion(uint32_t& major, uint32_t& minor, uint32_t& bugfix);
     /// The system's full name, such as "Debian GNU/Linux 12 (bookworm)".
     static const String& GetVersionString();

@@ -1,7 +1,5 @@
 #include "EngineCore/LowLevel/Core/Thread.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <chrono>
 #include <thread>
@@ -9,28 +7,40 @@
 namespace Corvane::EngineCore {
 
 bool Thread::Start() {
-    if (m_running.exchange(true)) return true;
+    if (m_starts.fetch_add(1) != 0) return true;
 
+    std::lock_guard lock(m_threadMutex);
+    Join();
     const auto run = [](void* self) -> void* {
-        Thread* thread = static_cast<Thread*>(self);
-        thread->Run();
-        // The last touch: from here on, the object may be gone.
-        thread->m_running = false;
+        static_cast<Thread*>(self)->RunForEachStart();
         return nullptr;
     };
-    pthread_t thread;
-    if (pthread_create(&thread, nullptr, run, this) != 0) {
-        m_running = false;
+    m_hasThread = pthread_create(&m_thread, nullptr, run, this) == 0;
+    if (!m_hasThread) {
+        m_starts = 0;
         return false;
     }
     // The system knows the first 15 characters only.
-    pthread_setname_np(thread, StaticString<16>(m_name.GetText()).GetText());
-    pthread_detach(thread);
+    pthread_setname_np(m_thread, StaticString<16>(m_name.GetText()).GetText());
     return true;
 }
 
-void Thread::Wait() const {
-    while (m_running) Sleep(10);
+void Thread::RunForEachStart() {
+    uint32_t seen;
+    do {
+        seen = m_starts;
+        Run();
+    } while (m_starts.fetch_sub(seen) != seen);
+}
+
+void Thread::Wait() {
+    std::lock_guard lock(m_threadMutex);
+    Join();
+}
+
+void Thread::Join() {
+    if (m_hasThread) pthread_join(m_thread, nullptr);
+    m_hasThread = false;
 }
 
 void Thread::SetName(const char* name) {

@@ -1,13 +1,16 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <atomic>
+#include <cstdint>
 #include <mutex>
 
 #include "EngineCore/LowLevel/Core/StaticString.h"
 
 namespace Corvane::EngineCore {
 
-/// A detached system thread. A class whose `Run` uses its own members calls `Wait` in its destructor.
+/// A system thread. A class whose `Run` uses its own members calls `Wait` in its destructor.
 class Thread {
 public:
     /// Not recursive. Works with std::lock_guard.
@@ -21,13 +24,14 @@ public:
     Thread() = default;
     Thread(const Thread&) = delete;
     Thread& operator=(const Thread&) = delete;
-    virtual ~Thread() = default;
+    virtual ~Thread() { Wait(); }
 
-    /// False when the system gives no thread. A running thread stays as it is.
+    /// Makes the thread run; false when the system gives none. `Run` sees all that was done before: when it
+    /// is under way, and may have looked for work the last time, it runs once more afterwards.
     bool Start();
-    bool IsRunning() const { return m_running; }
-    /// Sleeps in steps of 10 ms while the thread runs.
-    void Wait() const;
+    bool IsRunning() const { return m_starts != 0; }
+    /// Returns as soon as the thread has ended.
+    void Wait();
 
     void SetName(const char* name);
     /// From -1 to 1; recorded only.
@@ -40,7 +44,15 @@ protected:
     virtual void Run() = 0;
 
 private:
-    std::atomic<bool> m_running = false;
+    void RunForEachStart();
+    void Join();
+
+    /// Those that no finished run has seen; the thread ends with the last.
+    std::atomic<uint32_t> m_starts = 0;
+    /// Guards the system's thread, which remains to be joined when it has ended.
+    std::mutex m_threadMutex;
+    pthread_t m_thread = {};
+    bool m_hasThread = false;
     float m_priority = 0;
     StaticString<64> m_name;
 };

@@ -77,7 +77,8 @@ void Transform::SetTranslation(const Vector3& translation, Space space) {
 
 void Transform::SetRotation(const Quaternion& rotation, Space space) {
     if (space != Space::kGlobal && space != Space::kParent) return Rotate(rotation, space);
-    m_rotation = space == Space::kGlobal ? GetInheritedRotation().GetConjugate() * rotation : rotation;
+    m_rotation =
+        m_parent && space == Space::kGlobal ? GetInheritedRotation().GetConjugate() * rotation : rotation;
     const float squaredLength = m_rotation.Dot(m_rotation);
     if (std::abs(squaredLength - 1) > Math::kEpsilon) m_rotation.Normalize();
     // Damaged files hold rotations without a length.
@@ -146,7 +147,7 @@ void Transform::InterpolateRotation(const Quaternion& from, const Quaternion& to
 }
 
 Quaternion Transform::ComputeGlobalRotation() const {
-    return GetInheritedRotation() * m_rotation;
+    return m_parent ? GetInheritedRotation() * m_rotation : m_rotation;
 }
 
 Quaternion Transform::GetInheritedRotation() const {
@@ -186,7 +187,7 @@ Vector3 Transform::TurnLocalToGlobal(const Vector3& v, uint32_t parts) const {
 }
 
 Vector3 Transform::TurnGlobalToLocal(const Vector3& v, uint32_t parts) const {
-    if (parts == kAllParts) return GetMatrices().inverse.TransformVector33(v);
+    if (parts == kAllParts) return GetInverseGlobalMatrix().TransformVector33(v);
     return TurnToLocal(m_parent ? m_parent->TurnGlobalToLocal(v, parts & GetInheritedParts()) : v, parts);
 }
 
@@ -262,6 +263,13 @@ void Transform::Update() {
     m_flags &= ~uint32_t(kDirty);
 }
 
+const Matrix44& Transform::GetInverseGlobalMatrix() const {
+    const uint64_t stamp = GetMatrices().stamp;
+    if (m_matrices.inverseStamp != stamp) m_matrices.inverse.SetInverse(m_matrices.global);
+    m_matrices.inverseStamp = stamp;
+    return m_matrices.inverse;
+}
+
 void Transform::ComputeMatrices() const {
     Matrix44& global = m_matrices.global;
     global.CreateTransfo(m_translation, m_rotation, GetSolidScale(m_scale), m_shear);
@@ -276,7 +284,6 @@ void Transform::ComputeMatrices() const {
         }
         m_matrices.parentStamp = parent.stamp;
     }
-    m_matrices.inverse.SetInverse(global);
     static uint64_t lastStamp = 0;
     m_matrices.stamp = ++lastStamp;
 }

@@ -13,7 +13,8 @@ enum class Space : uint32_t { kGlobal = 0, kParent = 1, kLocal = 2 };
 /// Where a node stands relative to its parent. Any space above `kLocal` counts as local.
 ///
 /// What is read from a node is always current: its matrices are computed when somebody asks for them after a
-/// change of the node or a parent. `Update` marks such a change as seen.
+/// change of the node or a parent. `Update` marks such a change as seen. So even the const functions write,
+/// and belong to the main thread; work for another thread takes a copy of the matrix along.
 class Transform {
 public:
     enum Flags : uint32_t {
@@ -93,7 +94,7 @@ public:
     bool IsUpToDate() const { return GetMatrices().stamp == m_seenStamp; }
     void Update();
     const Matrix44& GetGlobalMatrix() const { return GetMatrices().global; }
-    const Matrix44& GetInverseGlobalMatrix() const { return GetMatrices().inverse; }
+    const Matrix44& GetInverseGlobalMatrix() const;
 
 private:
     /// What a direction goes through on its way from one space to another.
@@ -101,7 +102,10 @@ private:
 
     struct Matrices {
         Matrix44 global;
+        /// Of few nodes anybody wants to know it.
         Matrix44 inverse;
+        /// That of the global matrix from which it was computed.
+        uint64_t inverseStamp = 0;
         /// Belongs to this content alone, among all nodes; 0 when the matrices must be computed.
         uint64_t stamp = 0;
         /// The parent's stamp when they were computed.

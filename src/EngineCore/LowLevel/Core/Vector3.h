@@ -52,6 +52,10 @@ struct Vector3 {
                axis.Cross(*this) * std::sin(angle);
     }
 
+    /// On the straight way between two vectors.
+    static Vector3 Interpolate(const Vector3& from, const Vector3& to, float factor) {
+        return from + (to - from) * factor;
+    }
     static Vector3 Min(const Vector3& a, const Vector3& b) {
         return {std::min(a.x, b.x), std::min(a.y, b.y), std::min(a.z, b.z)};
     }

@@ -22,7 +22,7 @@ protected:
 
 TEST_F(LUAMemoryWrapperTest, BlocksKeepTheirBytesOnTheWayThroughPoolsAndHeap) {
     const size_t heldBefore = Memory::GetAllocSize();
-    const size_t sizes[] = {16, 20, 300, 5000, 200, 96, 17, 4};
+    const size_t sizes[] = {32, 40, 600, 5000, 400, 192, 33, 4};
     char* block = nullptr;
     size_t oldSize = 0, valid = 0;
     for (const size_t size : sizes) {
@@ -33,7 +33,7 @@ TEST_F(LUAMemoryWrapperTest, BlocksKeepTheirBytesOnTheWayThroughPoolsAndHeap) {
             ASSERT_EQ(block[i], char(i)) << "after " << oldSize << " to " << size;
         for (size_t i = valid; i < size; ++i) block[i] = char(i);
         valid = oldSize = size;
-        EXPECT_EQ(Memory::GetAllocSize() > heldBefore, size > 256);
+        EXPECT_EQ(Memory::GetAllocSize() > heldBefore, size > 512);
     }
     LUAMemoryWrapper_free(block, oldSize);
     EXPECT_EQ(Memory::GetAllocSize(), heldBefore);
@@ -62,10 +62,10 @@ TEST_F(LUAMemoryWrapperTest, MakingBlocksSmallerWorksWithoutMemory) {
     constexpr size_t kMegabyte = 1 << 20;
     std::vector<std::pair<void*, size_t>> blocks;
     for (size_t size = 1024 * kMegabyte; size >= 1; size /= 2) {
-        if (void* block = LUAMemoryWrapper_realloc(nullptr, 0, size + 256))
-            blocks.emplace_back(block, size + 256);
+        if (void* block = LUAMemoryWrapper_realloc(nullptr, 0, size + 512))
+            blocks.emplace_back(block, size + 512);
     }
-    EXPECT_FALSE(LUAMemoryWrapper_realloc(nullptr, 0, 300 + 256));
+    EXPECT_FALSE(LUAMemoryWrapper_realloc(nullptr, 0, 300 + 512));
 
     auto& [block, size] = blocks.front();
     EXPECT_FALSE(LUAMemoryWrapper_realloc(block, size, size + 1));

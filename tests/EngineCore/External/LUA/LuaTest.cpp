@@ -50,6 +50,40 @@ TEST_F(LuaTest, RunsScriptsWrittenForLua50) {
                   "for i, v in t do for w in {c = 1} do s = s .. i .. v .. w end end return s"),
               "1ac2bc");
     EXPECT_EQ(Run("for _ in {} do return 'something' end return 'nothing'"), "nothing");
+    // A numeric loop goes on from what the script makes of its variable.
+    EXPECT_EQ(Run("local s = '' for i = 1, 5 do s = s .. i if i == 2 then i = 5 end end return s"), "12");
+    EXPECT_EQ(Run("local s = '' for i = 9, 1, -2 do i = i - 1 s = s .. i end return s"), "852");
+    EXPECT_EQ(
+        Run("local s = '' for i = 1, 3 do local f = function() i = i + 1 end f() s = s .. i end return s"),
+        "24");
+    EXPECT_EQ(Run("for i = 1, 5 do i = {} end", "=C"), "C (Line 1): 'for' initial value must be a number");
+    // Lists with written numbers keep their order.
+    EXPECT_EQ(Run("local s = '' for i in {[1] = 'a', [2] = 'b', [3] = 'c'} do s = s .. i end return s"),
+              "123");
+    // A number ends where a word begins.
+    EXPECT_EQ(Run("local s = 0 for i=1,2do s=s+1e1end return s"), "20");
+}
+
+TEST_F(LuaTest, OffersTheStringFunctionsOneByOne) {
+    const struct {
+        lua_CFunction function;
+        const char* call;
+        const char* result;
+    } cases[] = {
+        {lua_string_len, "f('abc')", "3"},
+        {lua_string_sub, "f('abcd', 2, -2)", "bc"},
+        {lua_string_char, "f(65, 66)", "AB"},
+        {lua_string_rep, "f('ab', 3)", "ababab"},
+        {lua_string_byte, "f('B')", "66"},
+        {lua_string_dump, "loadstring(f(function() return 'dumped' end))()", "dumped"},
+        {lua_string_find, "f('hello', 'l+')", "3"},
+        {lua_string_gfind, "f('one two', '%a+')()", "one"},
+        {lua_string_gsub, "f('hello', 'l', 'L')", "heLLo"},
+    };
+    for (const auto& c : cases) {
+        lua_register(L, "f", c.function);
+        EXPECT_EQ(Run(std::string("return ") + c.call), c.result) << c.call;
+    }
 }
 
 TEST_F(LuaTest, RunTimeErrorsNameTheirScript) {

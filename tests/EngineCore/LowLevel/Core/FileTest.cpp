@@ -220,6 +220,13 @@ TEST_F(FileTest, AFailedSaveIsTold) {
     EXPECT_FALSE(file.Close());
     EXPECT_EQ(m_folder.Read("file"), "old");
     EXPECT_EQ(m_log.Take().size(), 1u);
+    // Nor does what its writer gave up.
+    {
+        File unfinished;
+        unfinished.OpenForSave(At("file"));
+        unfinished << 1u;
+    }
+    EXPECT_EQ(m_folder.Read("file"), "old");
 }
 
 TEST_F(FileTest, LooksInOnePlaceAfterTheOther) {

@@ -157,8 +157,8 @@ TEST(FileUtilsNameTest, KnowsWhatStaysInside) {
     for (const char* name : {"..", "/a", "../a", "a/../../b", "./..", "a/b/../../../c"}) {
         EXPECT_FALSE(FileUtils::StaysInside(name)) << name;
     }
-    // A system call would take this for "..".
-    EXPECT_FALSE(FileUtils::StaysInside(String("..\0/a/b", 7)));
+    // A system call would take this for "secret.cfg", whatever folder and ending are put around it.
+    EXPECT_FALSE(FileUtils::StaysInside(String("secret.cfg\0/x", 13)));
 }
 
 TEST(FileUtilsNameTest, PlainNamesBeginBelowTheWorkPath) {

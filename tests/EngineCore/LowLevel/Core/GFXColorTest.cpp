@@ -15,11 +15,9 @@ TEST(GFXColor, ChannelsFromFloats) {
         {0.999f, 254},
         {-0.5f, 0},
         {1.5f, 255},
-        {128, 255},
-        // Beyond 16 bits with a sign.
-        {129, 0},
-        {-129, 255},
-        {1e30f, 0},
+        {200, 255},
+        {-200, 0},
+        {1e30f, 255},
         {std::numeric_limits<float>::quiet_NaN(), 0},
     };
     for (const auto& c : cases) EXPECT_EQ(GFXColor(0, 0, c.channel, 0).GetBlue(), c.expected) << c.channel;

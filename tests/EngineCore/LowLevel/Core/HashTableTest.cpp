@@ -23,6 +23,16 @@ TEST(HashTable, KeepsStringsByLengthThenBytes) {
     EXPECT_EQ(index, 4u);
 }
 
+TEST(HashTable, TakesManyInAnyOrder) {
+    IntegerHashTable<int> table;
+    table.Add(5, 0);
+    Array<std::pair<uint32_t, int>> pairs;
+    for (uint32_t key = 25'000; key-- > 0;) pairs.Add({key, int(2 * key)});
+    table.AddAll(pairs);
+    ASSERT_EQ(table.GetCount(), 25'000u);
+    for (uint32_t i = 0; i < 25'000; ++i) ASSERT_EQ(table.GetValueAt(i), i == 5 ? 0 : int(2 * i));
+}
+
 TEST(HashTable, AgreesWithAMap) {
     std::mt19937 random(1);
     IntegerHashTable64<uint32_t> table;

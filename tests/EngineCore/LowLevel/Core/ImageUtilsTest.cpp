@@ -208,6 +208,25 @@ TEST(ImageUtilsTest, DecodesEveryModeOfCompressedBlocks) {
     }
 }
 
+TEST(ImageUtilsTest, CompressesDXT) {
+    constexpr uint32_t kWidth = 18, kHeight = 7;
+    for (const ImageUtils::Format format : {ImageUtils::kDXT1, ImageUtils::kDXT3, ImageUtils::kDXT5}) {
+        const uint32_t bytesPerPixel = format == ImageUtils::kDXT1 ? 3 : 4;
+        Bytes pixels;
+        for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+            const uint8_t channels[] = {uint8_t(i % kWidth * 14), 100, 50, uint8_t(i / kWidth * 40)};
+            pixels.insert(pixels.end(), channels, channels + bytesPerPixel);
+        }
+        Bytes file(ImageUtils::GetCompressedSize(format, kWidth, kHeight)), decoded(pixels.size());
+        ASSERT_TRUE(ImageUtils::CompressLevel(format, kWidth, kHeight, pixels.data(), file.data()));
+        ASSERT_TRUE(ImageUtils::DecompressLevel(format, kWidth, kHeight, file.data(), uint32_t(file.size()),
+                                                decoded.data()));
+        for (size_t i = 0; i < pixels.size(); ++i)
+            ASSERT_NEAR(decoded[i], pixels[i], 10) << "format " << int(format) << ", byte " << i;
+    }
+    EXPECT_FALSE(ImageUtils::CompressLevel(ImageUtils::kETC1, 4, 4, Bytes(64).data(), Bytes(64).data()));
+}
+
 TEST(ImageUtilsTest, DecompressesR5G6B5) {
     const uint8_t source[] = {0x00, 0xF8, 0xE0, 0x07, 0x1F, 0x00, 0x10, 0x84};
     Bytes pixels(12);
@@ -422,6 +441,23 @@ TEST(ImageUtilsTest, DecodesJPEGFilesOnAThread) {
     EXPECT_LE(GetDifference(decode(file.size(), 32, 16), enlarged), kLossyDifference);
 
     EXPECT_TRUE(decode(file.size() / 2, 32, 16).empty());
+}
+
+TEST(ImageUtilsTest, JPEGFilesMayNotTakeForEver) {
+    // Each scan costs the time of a whole picture, and this one is there a hundred times.
+    Bytes file = ReadFile("Progressive.jpg");
+    constexpr uint8_t kScan[] = {0xFF, 0xDA};
+    const auto last = std::find_end(file.begin(), file.end(), kScan, kScan + 2);
+    const Bytes scan(last, file.end() - 2);
+    Header header;
+    ASSERT_TRUE(ImageUtils::ReadHeaderInfosJPG(file.data(), uint32_t(file.size()), header));
+    Bytes pixels(header.width * header.height * 3);
+    const auto decodes = [&] {
+        return ImageUtils::DecompressJPG(file.data(), uint32_t(file.size()), header, pixels.data());
+    };
+    EXPECT_TRUE(decodes());
+    for (int i = 0; i < 100; ++i) file.insert(file.end() - 2, scan.begin(), scan.end());
+    EXPECT_FALSE(decodes());
 }
 
 }  // namespace Corvane::EngineCore

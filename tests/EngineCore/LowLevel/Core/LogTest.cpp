@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <string>
@@ -98,6 +99,20 @@ TEST_F(LogTest, KeepsLinesOfThreadsApart) {
         const std::string text = line.substr(line.size() - 50);
         ASSERT_EQ(text, std::string(50, text[0]));
     }
+}
+
+TEST_F(LogTest, NobodyIsInsideAnOldCallback) {
+    std::atomic<bool> entered = false, left = false;
+    Log::SetCallback([&](int, const char*) {
+        entered = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        left = true;
+    });
+    std::thread worker([] { Log::Message(Log::kGeneral, "late"); });
+    while (!entered) std::this_thread::yield();
+    Log::SetCallback(nullptr);
+    EXPECT_TRUE(left);
+    worker.join();
 }
 
 TEST(Log, NamesCategories) {

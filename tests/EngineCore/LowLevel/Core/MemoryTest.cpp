@@ -45,6 +45,31 @@ TEST(Memory, CountsWhatIsHeldOnAllThreads) {
     EXPECT_EQ(Memory::GetCategoryStatistics(kTestCategory).bytes - before.bytes, 40100u);
 }
 
+TEST(Memory, BlocksChangeTheirSize) {
+    const size_t size = Memory::GetAllocSize(), count = Memory::GetAllocCount();
+    const auto resize = [](void* block, size_t oldSize, size_t newSize) {
+        return static_cast<char*>(
+            Memory::OptimizedRealloc(block, oldSize, newSize, kTestCategory, __FILE__, __LINE__));
+    };
+    char* block = nullptr;
+    int moves = 0;
+    for (size_t i = 0; i < 100'000; ++i) {
+        char* grown = resize(block, i, i + 1);
+        ASSERT_NE(grown, nullptr);
+        grown[i] = char(i);
+        moves += grown != block;
+        block = grown;
+    }
+    EXPECT_LT(moves, 400);
+    EXPECT_EQ(Memory::GetAllocSize(), size + 100'000);
+    EXPECT_EQ(resize(block, 100'000, SIZE_MAX), nullptr);
+    block = resize(block, 100'000, 1000);
+    for (size_t i = 0; i < 1000; ++i) ASSERT_EQ(block[i], char(i));
+    Memory::OptimizedFree(block, 1000);
+    EXPECT_EQ(Memory::GetAllocSize(), size);
+    EXPECT_EQ(Memory::GetAllocCount(), count);
+}
+
 TEST(Memory, ArraysKnowTheirCount) {
     const size_t size = Memory::GetAllocSize();
     Counted* elements = Memory::AllocArray<Counted>(5);

@@ -102,14 +102,17 @@ TEST(Quaternion, AnglesGiveTheRotationBack) {
 TEST(Quaternion, InterpolatesAlongTheShorterArc) {
     Quaternion from, to;
     from.SetAngles(0, 0.2f, 0);
-    to.SetAngles(0, 1.2f, 0);
-    for (const Quaternion& end : {to, Quaternion(-to.x, -to.y, -to.z, -to.w)}) {
-        for (const float factor : {-1.0f, 0.0f, 0.25f, 0.9f, 1.0f, 3.0f}) {
-            Quaternion expected;
-            expected.SetAngles(0, 0.2f + std::clamp(factor, 0.0f, 1.0f), 0);
-            EXPECT_TRUE(IsNear(Quaternion::Interpolate(from, end, factor), expected, 1e-6f)) << factor;
+    for (const float way : {0.001f, 0.1f, 1.0f, 1.4f, 1.5f, 3.0f}) {
+        to.SetAngles(0, 0.2f + way, 0);
+        for (const Quaternion& end : {to, Quaternion(-to.x, -to.y, -to.z, -to.w)}) {
+            for (const float factor : {-1.0f, 0.0f, 0.25f, 0.9f, 1.0f, 3.0f}) {
+                Quaternion expected;
+                expected.SetAngles(0, 0.2f + way * std::clamp(factor, 0.0f, 1.0f), 0);
+                EXPECT_TRUE(IsNear(Quaternion::Interpolate(from, end, factor), expected, 1e-6f))
+                    << way << " " << factor;
+            }
+            EXPECT_TRUE(IsNear(Quaternion::Interpolate(end, end, 0.5f), end, 1e-6f));
         }
-        EXPECT_TRUE(IsNear(Quaternion::Interpolate(end, end, 0.5f), end, 1e-6f));
     }
 }
 
