@@ -24,7 +24,9 @@ void GFXBuffer::FreeData() {
     if (m_data) Memory::OptimizedFree(m_data, GetSize());
     m_data = nullptr;
     m_locked = nullptr;
+    m_lockMode = kNotLocked;
     m_count = 0;
+    ++m_revision;
     OnResized();
 }
 
@@ -33,6 +35,8 @@ void GFXBuffer::SwapData(GFXBuffer& other) {
     std::swap(m_count, other.m_count);
     std::swap(m_stride, other.m_stride);
     std::swap(m_deviceBuffer, other.m_deviceBuffer);
+    ++m_revision;
+    ++other.m_revision;
 }
 
 bool GFXBuffer::Resize(uint32_t count) {
@@ -84,10 +88,14 @@ bool GFXBuffer::Lock(LockMode mode, uint32_t first, uint32_t count, LockOption o
     return true;
 }
 
-void GFXBuffer::Unlock() {
-    if (m_locked && m_lockMode != kRead && m_deviceBuffer) {
-        GFXDevice::GetInstance()->UpdateHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), m_locked - m_data,
-                                                       m_lockedSize, m_locked, m_lockOption == kDiscard);
+void GFXBuffer::Unlock(uint32_t count) {
+    if (IsLockedForWriting()) {
+        ++m_revision;
+        const size_t size = std::min(m_lockedSize, size_t(count) * m_stride);
+        if (m_deviceBuffer && size > 0) {
+            GFXDevice::GetInstance()->UpdateHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), m_locked - m_data,
+                                                           size, m_locked, m_lockOption == kDiscard);
+        }
     }
     m_locked = nullptr;
     m_lockMode = kNotLocked;

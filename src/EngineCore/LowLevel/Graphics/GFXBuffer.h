@@ -24,6 +24,8 @@ public:
     size_t GetSize() const { return size_t(m_count) * m_stride; }
     Usage GetUsage() const { return m_usage; }
     const uint8_t* GetData() const { return m_data; }
+    /// Another number whenever the elements may have changed.
+    uint32_t GetRevision() const { return m_revision; }
     /// The GL name, 0 when the device keeps no copy.
     uint32_t GetDeviceBuffer() const { return m_deviceBuffer; }
 
@@ -33,8 +35,10 @@ public:
 
     /// A count of 0 stands for all elements from `first` on. Locks do not nest.
     bool Lock(LockMode mode, uint32_t first = 0, uint32_t count = 0, LockOption option = kKeep);
-    /// Sends the locked range to the device unless it was only read.
-    void Unlock();
+    bool IsLockedForWriting() const { return m_lockMode & kWrite; }
+    /// Sends the locked range to the device unless it was only read. Who wrote less than was locked tells how
+    /// many elements.
+    void Unlock(uint32_t count = 0xFFFFFFFF);
     /// The first locked element, or null.
     uint8_t* GetLocked() const { return m_locked; }
 
@@ -63,6 +67,7 @@ private:
     uint8_t* m_data = nullptr;
     uint8_t* m_locked = nullptr;
     size_t m_lockedSize = 0;
+    uint32_t m_revision = 0;
     uint32_t m_deviceBuffer = 0;
     Usage m_usage;
     LockMode m_lockMode = kNotLocked;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Core/File.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -13,6 +12,14 @@ namespace {
 
 constexpr uint32_t kRecordMarker = 0xFFFFFFFF;
 constexpr uint8_t kRecordVersion = 1;
+
+template <typename T>
+uint32_t FindLargest(const uint8_t* data, uint32_t count) {
+    const T* indices = reinterpret_cast<const T*>(data);
+    T largest = 0;
+    for (uint32_t i = 0; i < count; ++i) largest = std::max(largest, indices[i]);
+    return largest;
+}
 
 }  // namespace
 
@@ -25,24 +32,44 @@ Ref<GFXIndexBuffer> GFXIndexBuffer::Create(uint8_t indexSize, Usage usage, uint3
     return buffer->AllocData(count, indexSize) ? buffer : Ref<GFXIndexBuffer>();
 }
 
+Ref<GFXIndexBuffer> GFXIndexBuffer::Create(const Array<uint32_t>& indices, Usage usage) {
+    const uint32_t count = indices.GetCount();
+    const bool isNarrow = std::all_of(indices.begin(), indices.end(), [](uint32_t i) { return i <= 0xFFFF; });
+    Ref<GFXIndexBuffer> buffer = Create(isNarrow ? 2 : 4, usage, count);
+    if (!buffer || count == 0 || !buffer->Lock(kWrite)) return buffer;
+    if (isNarrow)
+        std::copy_n(indices.begin(), count, reinterpret_cast<uint16_t*>(buffer->GetLocked()));
+    else
+        std::copy_n(indices.begin(), count, reinterpret_cast<uint32_t*>(buffer->GetLocked()));
+    buffer->Unlock();
+    return buffer;
+}
+
 Ref<GFXIndexBuffer> GFXIndexBuffer::CreateEmpty() {
     return Create(4, kStatic, 0);
 }
 
 uint32_t GFXIndexBuffer::GetIndex(uint32_t position) const {
-    const uint8_t* index = GetData() + size_t(position) * m_stride;
-    if (m_stride == 2) return *reinterpret_cast<const uint16_t*>(index);
-    return m_stride == 4 ? *reinterpret_cast<const uint32_t*>(index) : 0xFFFFFFFF;
+    return m_stride == 2 ? reinterpret_cast<const uint16_t*>(GetData())[position]
+                         : reinterpret_cast<const uint32_t*>(GetData())[position];
 }
 
-void GFXIndexBuffer::GetIndexRange(uint32_t& smallest, uint32_t& largest) const {
-    smallest = 0xFFFFFFFF;
-    largest = 0;
-    for (uint32_t i = 0; i < m_count; ++i) {
-        const uint32_t index = GetIndex(i);
-        smallest = std::min(smallest, index);
-        largest = std::max(largest, index);
-    }
+Array<uint32_t> GFXIndexBuffer::GetIndices() const {
+    Array<uint32_t> indices;
+    if (indices.AddEmpty(m_drawCount) == indices.kNone) return indices;
+    for (uint32_t i = 0; i < m_drawCount; ++i) indices[i] = GetIndex(i);
+    return indices;
+}
+
+uint32_t GFXIndexBuffer::GetLargestIndex() const {
+    const bool isKnown = m_searchedRevision == GetRevision() && m_searchedCount == m_drawCount;
+    // Between a lock and its end, indices may change at any time.
+    if (isKnown && !IsLockedForWriting()) return m_largestIndex;
+    m_searchedRevision = GetRevision();
+    m_searchedCount = m_drawCount;
+    m_largestIndex = m_stride == 2 ? FindLargest<uint16_t>(GetData(), m_drawCount)
+                                   : FindLargest<uint32_t>(GetData(), m_drawCount);
+    return m_largestIndex;
 }
 
 bool GFXIndexBuffer::CopyRange(const GFXIndexBuffer* source, uint32_t sourceFirst, uint32_t first,
@@ -58,7 +85,7 @@ bool GFXIndexBuffer::CopyRange(const GFXIndexBuffer* source, uint32_t sourceFirs
             const uint32_t index = source->GetIndex(sourceFirst + i) + offset;
             if (m_stride == 2)
                 reinterpret_cast<uint16_t*>(GetLocked())[i] = uint16_t(index);
-            else if (m_stride == 4)
+            else
                 reinterpret_cast<uint32_t*>(GetLocked())[i] = index;
         }
     }
@@ -67,10 +94,7 @@ bool GFXIndexBuffer::CopyRange(const GFXIndexBuffer* source, uint32_t sourceFirs
 }
 
 void GFXIndexBuffer::Optimize() {
-    if (m_count == 0 || m_stride != 4) return;
-    uint32_t smallest, largest;
-    GetIndexRange(smallest, largest);
-    if (largest > 0xFFFF) return;
+    if (m_count == 0 || m_stride == 2 || FindLargest<uint32_t>(GetData(), m_count) > 0xFFFF) return;
 
     const Ref<GFXIndexBuffer> narrow = Create(2, GetUsage(), m_count);
     if (narrow && narrow->CopyRange(this, 0, 0, m_count)) SwapData(*narrow);
@@ -93,11 +117,12 @@ bool GFXIndexBuffer::Load(File& file) {
     // Older records begin with the count.
     if (count == kRecordMarker) file >> version >> count;
     file >> indexSize;
-    if (file.HasOverrun() || !file.CanHold(count, indexSize)) {
+    const bool isIndexSize = indexSize == 2 || indexSize == 4;
+    if (file.HasOverrun() || (count > 0 && !isIndexSize) || !file.CanHold(count, indexSize)) {
         Log::Warning(Log::kLoadSave, "Corrupted index buffer");
         return false;
     }
-    if (!AllocData(count, indexSize)) return false;
+    if (!AllocData(count, isIndexSize ? indexSize : 4)) return false;
     if (count == 0) return true;
     if (!Lock(kWrite)) {
         Log::Warning(Log::kLoadSave, "Could not lock index buffer data while attempting to load it");
@@ -105,6 +130,7 @@ bool GFXIndexBuffer::Load(File& file) {
     }
     file.ReadBuffer(GetLocked(), indexSize, count);
     Unlock();
+    Optimize();
     return true;
 }
 

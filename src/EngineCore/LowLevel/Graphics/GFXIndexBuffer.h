@@ -1,5 +1,6 @@
 #pragma once
 
+#include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Graphics/GFXBuffer.h"
 
 namespace Corvane::EngineCore {
@@ -11,6 +12,8 @@ class GFXIndexBuffer final : public GFXBuffer {
 public:
     /// Null, with an error in the log, without memory.
     static Ref<GFXIndexBuffer> Create(uint8_t indexSize, Usage usage, uint32_t count);
+    /// With these indices, in 2 bytes if all of them fit.
+    static Ref<GFXIndexBuffer> Create(const Array<uint32_t>& indices, Usage usage = kStatic);
     /// For `Load`.
     static Ref<GFXIndexBuffer> CreateEmpty();
 
@@ -24,8 +27,10 @@ public:
     uint32_t GetShadowDrawLimit() const { return m_shadowDrawLimit; }
     void SetShadowDrawLimit(uint32_t limit) { m_shadowDrawLimit = limit; }
 
-    /// Reads all indices. An empty buffer gives 0xFFFFFFFF and 0.
-    void GetIndexRange(uint32_t& smallest, uint32_t& largest) const;
+    /// Those that a draw takes; empty without memory.
+    Array<uint32_t> GetIndices() const;
+    /// The largest of them, 0 for none. They are read again only after a change.
+    uint32_t GetLargestIndex() const;
 
     /// Copies indices, adding `offset` to each.
     bool CopyRange(const GFXIndexBuffer* source, uint32_t sourceFirst, uint32_t first, uint32_t count,
@@ -45,6 +50,11 @@ private:
 
     uint32_t m_drawCount = 0;
     uint32_t m_shadowDrawLimit = 0;
+
+    /// What the largest index was found in.
+    mutable uint32_t m_searchedCount = 0;
+    mutable uint32_t m_searchedRevision = 0;
+    mutable uint32_t m_largestIndex = 0;
 };
 
 }  // namespace Corvane::EngineCore

@@ -9,6 +9,31 @@
 
 namespace Corvane::EngineCore {
 
+/// Generates the texture coordinates of a map, and moves them.
+struct GFXTextureMappingModifier {
+    enum MappingType : uint8_t {
+        kVertexCoordinates = 0,
+        kSphereMap = 1,
+        kWorldXY = 2,
+        kWorldYZ = 3,
+        kWorldXZ = 4,
+        kScreen = 5,
+        kObjectXY = 6,
+        kObjectYZ = 7,
+        kObjectXZ = 8,
+    };
+    /// The last one is only kept for files.
+    enum Animation : uint8_t { kTranslationU, kTranslationV, kScaleU, kScaleV, kUnused, kAnimationCount };
+
+    MappingType mappingType = kVertexCoordinates;
+    /// A bit for each animation that runs.
+    uint8_t animationFlags = 0;
+    Wave waves[kAnimationCount] = {{}, {}, {.offset = 1}, {.offset = 1}, {}};
+
+    /// Changes nothing while the animation doesn't run: 0 for translations, 1 for scales.
+    float GetValue(Animation animation, float seconds) const;
+};
+
 /// How a surface is drawn: its colours, its maps, and how it meets the light and what is behind it.
 class GFXMaterial final : public Allocated<Memory::kGeneral>, public Resource {
 public:
@@ -51,30 +76,7 @@ public:
     };
     using TextureEffectType = FPUConfig::EffectType;
 
-    /// Generates the texture coordinates of a map, and moves them.
-    struct TextureMappingModifier {
-        enum MappingType : uint8_t {
-            kVertexCoordinates = 0,
-            kSphereMap = 1,
-            kWorldXY = 2,
-            kWorldYZ = 3,
-            kWorldXZ = 4,
-            kScreen = 5,
-            kObjectXY = 6,
-            kObjectYZ = 7,
-            kObjectXZ = 8,
-        };
-        /// The last one is only kept for files.
-        enum Animation : uint8_t { kTranslationU, kTranslationV, kScaleU, kScaleV, kUnused, kAnimationCount };
-
-        MappingType mappingType = kVertexCoordinates;
-        /// A bit for each animation that runs.
-        uint8_t animationFlags = 0;
-        Wave waves[kAnimationCount] = {{}, {}, {.offset = 1}, {.offset = 1}, {}};
-
-        /// Changes nothing while the animation doesn't run: 0 for translations, 1 for scales.
-        float GetValue(Animation animation, float seconds) const;
-    };
+    using TextureMappingModifier = GFXTextureMappingModifier;
 
     static bool Create(GFXMaterial** out);
 

@@ -53,8 +53,9 @@ bool GFXPixelMap::Save() {
 
 bool GFXPixelMap::Resize(uint16_t width, uint16_t height) {
     Array<Pixel> pixels;
-    if (!m_texture || !GFXTexture::CheckSize(width, height)) return false;
-    if (pixels.AddEmpty(uint32_t(width) * height) == pixels.kNone) return false;
+    const uint32_t count = uint32_t(width) * height;
+    if (!m_texture || count > kMaxPixels || !GFXTexture::CheckSize(width, height)) return false;
+    if (pixels.AddEmpty(count) == pixels.kNone) return false;
     if (!m_texture->CreateColor32(width, height, GFXTexture::kDynamic, &pixels.GetData()->red)) return false;
     m_width = width;
     m_height = height;
@@ -112,9 +113,10 @@ void GFXPixelMap::SetPixels(const Pixel* block, uint16_t width, uint16_t height)
 }
 
 GFXPixelMap::Brush* GFXPixelMap::CreateEmptyBrush(const String& name, uint16_t width, uint16_t height) {
-    if (name.IsEmpty() || width == 0 || height == 0) return nullptr;
+    const uint32_t count = uint32_t(width) * height;
+    if (name.IsEmpty() || count == 0 || count > kMaxPixels) return nullptr;
     Brush brush = {width, height, 0, 0, {}};
-    if (brush.pixels.AddEmpty(uint32_t(width) * height) == brush.pixels.kNone) return nullptr;
+    if (brush.pixels.AddEmpty(count) == brush.pixels.kNone) return nullptr;
     if (!m_brushes.Contains(name) && !m_brushes.AddEmpty(name)) return nullptr;
     Brush* place = m_brushes.Get(name);
     *place = std::move(brush);

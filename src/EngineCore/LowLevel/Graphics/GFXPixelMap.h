@@ -4,13 +4,17 @@
 
 #include "EngineCore/LowLevel/Core/GFXColor.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
+#include "EngineCore/LowLevel/Core/ScriptTarget.h"
 #include "EngineCore/LowLevel/Graphics/GFXTexture.h"
 
 namespace Corvane::EngineCore {
 
 /// A picture that the processor draws into, and a texture that shows it. Everything that changes pixels needs
 /// the lock, and does nothing without it; `Unlock` sends the picture to the texture. Row 0 is the bottom one.
-class GFXPixelMap final : public Allocated<Memory::kGeneral>, public Resource, public GFXDeviceObject {
+class GFXPixelMap final : public Allocated<Memory::kGeneral>,
+                          public Resource,
+                          public ScriptTarget,
+                          public GFXDeviceObject {
 public:
     enum PenMode : uint8_t { kPenModeNone = 0, kPenModeSolid = 1, kPenModeBrush = 2 };
     enum FillMode : uint8_t { kFillModeNone = 0, kFillModeSolid = 1, kFillModeBrush = 2 };
@@ -57,6 +61,8 @@ public:
     /// For plug-ins, which write into the pixels on their own between a lock and its end.
     Pixel* SharePixels();
 
+    /// Of a map or a brush: a file of a few bytes could ask for gigabytes.
+    static constexpr uint32_t kMaxPixels = 4096 * 4096;
     /// Leaves transparent black. False, without a change, when the device has no such texture.
     bool Resize(uint16_t width, uint16_t height);
     /// False while the texture does not fit the picture.

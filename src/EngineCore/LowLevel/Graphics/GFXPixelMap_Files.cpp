@@ -3,6 +3,7 @@
 #include <span>
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
@@ -24,8 +25,8 @@ constexpr Codec kRuntimeOrder[] = {kDDS, kPVR, kJPG, kTGA};
 constexpr Codec kEditorOrder[] = {kTGA, kJPG, kDDS};
 
 bool OpenTexture(const String& name, const char* extension, File& file) {
-    return file.OpenForLoad(EngineEnvironment::Get().workPath +
-                            ResourceFactory::GetFilePath(Resource::kTexture, name, extension));
+    const String path = ResourceFactory::GetFilePath(Resource::kTexture, name, extension);
+    return FileUtils::StaysInside(path) && file.OpenForLoad(EngineEnvironment::Get().workPath + path);
 }
 
 /// Opens the first file that the texture has, and gives its codec; null when there is none that can be read.
@@ -53,7 +54,7 @@ bool GFXPixelMap::CreateBrushFromTexture(const String& name, const String& textu
     const uint8_t* data = file.GetStream().GetData();
     ImageUtils::Header header;
     Array<Pixel> pixels;
-    if (!codec->readHeader(data, file.GetSize(), header) ||
+    if (!codec->readHeader(data, file.GetSize(), header) || header.width * header.height > kMaxPixels ||
         pixels.AddEmpty(header.width * header.height) == pixels.kNone ||
         !codec->decompress(data, file.GetSize(), header, &pixels.GetData()->red)) {
         return false;

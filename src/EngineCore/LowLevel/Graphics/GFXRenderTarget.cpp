@@ -25,15 +25,34 @@ private:
 
 }  // namespace
 
+GFXRenderTarget::GFXRenderTarget(GFXDevice& device, const GFXDevice::Window& window)
+    : m_context(device, window.width, window.height),
+      m_device(device),
+      m_x(window.x),
+      m_y(window.y),
+      m_fullScreen(window.fullScreen) {
+    UpdatePlace();
+}
+
+void GFXRenderTarget::UpdatePlace() {
+    m_place = {m_x, 0, GetWidth(), GetHeight()};
+    GFXDevice::DisplayMode window;
+    if (!GFXDevice::DetectCurrentDisplayMode(window)) return;
+    m_place.y = uint16_t(std::max(window.height - m_y - GetHeight(), 0));
+    m_isPartOfWindow = m_x > 0 || m_y > 0 || GetWidth() < window.width || GetHeight() < window.height;
+}
+
 void GFXRenderTarget::Reposition(uint16_t x, uint16_t y) {
     m_x = x;
     m_y = y;
+    UpdatePlace();
 }
 
 bool GFXRenderTarget::Resize(uint16_t width, uint16_t height) {
     if (width == GetWidth() && height == GetHeight()) return false;
     m_context.width = width;
     m_context.height = height;
+    UpdatePlace();
     return true;
 }
 
@@ -47,7 +66,7 @@ bool GFXRenderTarget::CopyToTexture(GFXTexture* texture) {
     if (!isReady) return false;
     const CurrentTarget current(m_device, this);
     m_device.BindTexture2D(texture->GetDeviceTexture());
-    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, std::min(width, GetWidth()),
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, m_place.x, m_place.y, std::min(width, GetWidth()),
                         std::min(height, GetHeight()));
     return true;
 }
@@ -66,7 +85,7 @@ bool GFXRenderTarget::CopyToPixelBuffer(GFXPixelBuffer* buffer, uint16_t x, uint
     const bool hasRoom = isRGBA || pixels.SetDataSize(columns * rows * 4);
     if (hasRoom) {
         glPixelStorei(GL_PACK_ALIGNMENT, 1);
-        glReadPixels(x, y, GLsizei(columns), GLsizei(rows), GL_RGBA, GL_UNSIGNED_BYTE,
+        glReadPixels(m_place.x + x, m_place.y + y, GLsizei(columns), GLsizei(rows), GL_RGBA, GL_UNSIGNED_BYTE,
                      isRGBA ? buffer->GetLocked() : pixels.GetData());
     }
     if (hasRoom && !isRGBA) {

@@ -10,12 +10,7 @@ namespace Corvane::EngineCore {
 /// A surface that the device draws into. Only the device makes one, over the host's window.
 class GFXRenderTarget final : public Allocated<Memory::kGeneral>, public RefCounter {
 public:
-    GFXRenderTarget(GFXDevice& device, const GFXDevice::Window& window)
-        : m_context(device, window.width, window.height),
-          m_device(device),
-          m_x(window.x),
-          m_y(window.y),
-          m_fullScreen(window.fullScreen) {}
+    GFXRenderTarget(GFXDevice& device, const GFXDevice::Window& window);
 
     GFXDeviceContext& GetContext() { return m_context; }
     uint16_t GetX() const { return m_x; }
@@ -23,6 +18,10 @@ public:
     uint16_t GetWidth() const { return m_context.width; }
     uint16_t GetHeight() const { return m_context.height; }
     bool IsFullScreen() const { return m_fullScreen; }
+    /// The surface within the window, whose lower left corner is (0, 0) for the GL.
+    const GFXDeviceContext::Viewport& GetPlace() const { return m_place; }
+    /// Whether the host shows something of its own beside the surface.
+    bool IsPartOfWindow() const { return m_isPartOfWindow; }
 
     // To be told when the host has changed its window.
 
@@ -41,11 +40,15 @@ public:
     Vector2 viewportScale = {1, 1};
 
 private:
+    void UpdatePlace();
+
     GFXDeviceContext m_context;
     GFXDevice& m_device;
     uint16_t m_x;
     uint16_t m_y;
     bool m_fullScreen;
+    GFXDeviceContext::Viewport m_place;
+    bool m_isPartOfWindow = false;
 };
 
 }  // namespace Corvane::EngineCore

@@ -79,6 +79,38 @@ bool MakeLevels(Format format, uint32_t width, uint32_t height, const uint8_t* t
     return true;
 }
 
+/// Completes a chain of DXT levels that ends early, from the last one that is there.
+bool AddSmallestLevels(Format format, uint32_t width, uint32_t height, const uint8_t* texels, size_t size,
+                       uint32_t levelCount, Buffer& levels) {
+    const auto getSide = [](uint32_t side, uint32_t level) { return std::max(side >> level, 1u); };
+    const auto getSize = [&](uint32_t level) {
+        return ImageUtils::GetCompressedSize(format, getSide(width, level), getSide(height, level));
+    };
+    uint32_t known = 0, knownSize = 0, lastSize = 0;
+    for (; known < levelCount && knownSize + getSize(known) <= size; ++known) {
+        lastSize = getSize(known);
+        knownSize += lastSize;
+    }
+    if (known == 0 || known == levelCount || !levels.AddData(knownSize, texels)) return false;
+
+    Buffer plainLevels;
+    const uint32_t last = known - 1;
+    if (!MakeLevels(format, getSide(width, last), getSide(height, last), texels + knownSize - lastSize,
+                    lastSize, levelCount - last, plainLevels)) {
+        return false;
+    }
+    const uint32_t bytesPerTexel = GetPlainFormat(format) == ImageUtils::kRGB ? 3 : 4;
+    const uint8_t* texel = plainLevels.GetData();
+    for (uint32_t level = known; level < levelCount; ++level) {
+        texel += getSide(width, level - 1) * getSide(height, level - 1) * bytesPerTexel;
+        const uint32_t end = levels.GetSize();
+        if (!levels.AddData(getSize(level), nullptr)) return false;
+        ImageUtils::CompressLevel(format, getSide(width, level), getSide(height, level), texel,
+                                  levels.GetData() + end);
+    }
+    return true;
+}
+
 }  // namespace
 
 bool GFXTexture::Create(GFXTexture** out) {
@@ -124,12 +156,18 @@ bool GFXTexture::CreateFromMemory(Format format, Usage usage, uint16_t width, ui
     mipmaps = mipmaps && can.mipmaps && std::has_single_bit(width) && std::has_single_bit(height);
     const auto levelCount = uint8_t(mipmaps ? std::bit_width(std::max(width, height)) : 1);
 
-    // Compressed texels come with all their levels or, where the chain must be whole, with too few.
-    const bool mayBeComplete = !mipmaps || format > ImageUtils::kABGR4;
-    if (mayBeComplete && CreateDeviceData(format, usage, width, height, levelCount, texels, size))
+    // Compressed texels come with all their levels, or with too few: the chain must be whole.
+    const bool isCompressed = format > ImageUtils::kABGR4;
+    if ((!mipmaps || isCompressed) &&
+        CreateDeviceData(format, usage, width, height, levelCount, texels, size)) {
         return true;
-
+    }
     Buffer levels;
+    const bool isDXT = format >= ImageUtils::kDXT1 && format <= ImageUtils::kDXT5;
+    if (mipmaps && isDXT && can.s3tcTextures &&
+        AddSmallestLevels(format, width, height, texels, size, levelCount, levels)) {
+        return CreateDeviceData(format, usage, width, height, levelCount, levels.GetData(), levels.GetSize());
+    }
     return MakeLevels(format, width, height, texels, size, levelCount, levels) &&
            CreateDeviceData(GetPlainFormat(format), usage, width, height, levelCount, levels.GetData(),
                             levels.GetSize());

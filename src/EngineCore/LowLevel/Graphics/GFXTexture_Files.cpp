@@ -45,6 +45,12 @@ bool Inflate(File& file, const ImageUtils::Header& header, Buffer& levels) {
     return (isWhole || size == needed) && levels.SetDataSize(size);
 }
 
+/// Pictures are stretched to powers of two. The largest shrink: a small file could take gigabytes.
+uint32_t GetTextureSide(uint32_t side) {
+    constexpr uint32_t kLargestSide = 8192;
+    return std::min(std::bit_ceil(side), kLargestSide);
+}
+
 }  // namespace
 
 bool GFXTexture::Load() {
@@ -181,7 +187,7 @@ bool GFXTexture::CreateFromTGA(File& file) {
     }
     ImageUtils::Header header;
     if (!ImageUtils::ReadHeaderInfosTGA(data, size, header)) return warnOfSize();
-    const uint32_t width = std::bit_ceil(header.width), height = std::bit_ceil(header.height);
+    const uint32_t width = GetTextureSide(header.width), height = GetTextureSide(header.height);
     if (!CheckSize(width, height)) return false;
 
     Buffer pixels;
@@ -204,7 +210,7 @@ bool GFXTexture::CreateFromJPG(File& file) {
     Buffer& data = file.GetStream();
     ImageUtils::Header header;
     if (!ImageUtils::ReadHeaderInfosJPG(data.GetData(), data.GetSize(), header)) return false;
-    const uint32_t width = std::bit_ceil(header.width), height = std::bit_ceil(header.height);
+    const uint32_t width = GetTextureSide(header.width), height = GetTextureSide(header.height);
     if (!CheckSize(width, height)) return false;
 
     m_decoder = std::make_unique<ImageUtils::JPGDecompressor>(std::move(data), width, height);

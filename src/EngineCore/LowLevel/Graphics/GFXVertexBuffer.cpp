@@ -71,6 +71,23 @@ Ref<GFXVertexBuffer> GFXVertexBuffer::CreateEmpty() {
     return Create(kNoFormat, kStatic, 0);
 }
 
+Ref<GFXVertexBuffer> GFXVertexBuffer::CreateSelection(const Array<uint32_t>& vertices) const {
+    Ref<GFXVertexBuffer> selection = Create(m_format, GetUsage(), 0);
+    if (!selection || !selection->AllocData(vertices.GetCount(), m_stride)) return {};
+    std::copy_n(m_offsets, kComponentCount, selection->m_offsets);
+    selection->m_skinningMaxWeights = m_skinningMaxWeights;
+    selection->m_lightMapSet = m_lightMapSet;
+    selection->m_fixedPoint = m_fixedPoint;
+    if (vertices.IsEmpty() || !selection->Lock(kWrite)) return selection;
+    uint8_t* target = selection->GetLocked();
+    for (uint32_t vertex : vertices) {
+        std::memcpy(target, GetData() + size_t(vertex) * m_stride, m_stride);
+        target += m_stride;
+    }
+    selection->Unlock();
+    return selection;
+}
+
 uint32_t GFXVertexBuffer::SetFormat(VertexFormat format) {
     m_format = format;
     std::fill_n(m_offsets, kComponentCount, int8_t(-1));
@@ -203,11 +220,12 @@ bool GFXVertexBuffer::CopyRange(const GFXVertexBuffer* source, uint32_t sourceFi
 
 bool GFXVertexBuffer::ChangeVertexFormat(VertexFormat format) {
     if (!(m_format == kPNT && format == kTNP) && !(m_format == kPCT && format == kTCP)) return false;
-    if (!Lock(kReadWrite)) return false;
     int8_t oldOffsets[kComponentCount];
     std::copy_n(m_offsets, kComponentCount, oldOffsets);
-    SetFormat(format);
     uint8_t old[32];
+    // Vertices from a file may be shorter or longer than their format's.
+    if (!Has(kTexCoord0) || m_stride > sizeof(old) || !Lock(kReadWrite)) return false;
+    SetFormat(format);
     for (uint32_t i = 0; i < m_count; ++i) {
         uint8_t* vertex = GetLocked() + size_t(i) * m_stride;
         std::memcpy(old, vertex, m_stride);
@@ -222,7 +240,7 @@ bool GFXVertexBuffer::ChangeVertexFormat(VertexFormat format) {
 
 void GFXVertexBuffer::SetUseFixedPointValues(bool fixedPoint) {
     if (fixedPoint == m_fixedPoint || !Lock(kReadWrite)) return;
-    const uint32_t words = FindFormat(m_format).fixedPointWords;
+    const uint32_t words = FindFormat(m_format).fixedPointWords & ((1ull << m_stride / 4) - 1);
     for (uint32_t i = 0; i < m_count; ++i) {
         uint8_t* vertex = GetLocked() + size_t(i) * m_stride;
         for (uint32_t word = 0; words >> word; ++word) {
@@ -308,6 +326,7 @@ bool GFXVertexBuffer::Load(File& file) {
     for (int c = 0; c < kComponentCount; ++c) {
         if (m_offsets[c] + kComponentSizes[c] > stride) m_offsets[c] = -1;
     }
+    if (!Has(kJoints)) m_offsets[kWeights] = -1;
     if (!AllocData(count, stride)) return false;
     if (count == 0) return true;
     if (!Lock(kWrite)) {

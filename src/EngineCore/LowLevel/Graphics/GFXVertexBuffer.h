@@ -1,5 +1,6 @@
 #pragma once
 
+#include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Graphics/GFXBuffer.h"
 
 namespace Corvane::EngineCore {
@@ -53,6 +54,8 @@ public:
     static Ref<GFXVertexBuffer> Create(VertexFormat format, Usage usage, uint32_t count);
     /// For `Load`.
     static Ref<GFXVertexBuffer> CreateEmpty();
+    /// A buffer with some of these vertices, in any order. Null without memory.
+    Ref<GFXVertexBuffer> CreateSelection(const Array<uint32_t>& vertices) const;
 
     VertexFormat GetFormat() const { return m_format; }
     bool Has(Component component) const { return m_offsets[component] >= 0; }

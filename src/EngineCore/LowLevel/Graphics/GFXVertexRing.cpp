@@ -19,4 +19,11 @@ uint8_t* GFXVertexRing::BeginBatch(uint32_t count) {
     return m_buffer->GetLocked();
 }
 
+void GFXVertexRing::EndBatch(uint32_t count) {
+    m_buffer->Unlock(count);
+    if (count >= m_buffer->GetDrawCount()) return;
+    m_buffer->SetDrawRange(m_buffer->GetDrawFirst(), count);
+    m_nextFree = m_buffer->GetDrawFirst() + count;
+}
+
 }  // namespace Corvane::EngineCore

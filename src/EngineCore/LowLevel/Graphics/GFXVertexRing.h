@@ -14,7 +14,8 @@ public:
 
     /// Locks room for a batch and makes it the buffer's draw range; null when it has no such room.
     uint8_t* BeginBatch(uint32_t count);
-    void EndBatch() { m_buffer->Unlock(); }
+    /// Who wrote fewer vertices tells how many; the others stay free.
+    void EndBatch(uint32_t count = 0xFFFFFFFF);
 
     GFXVertexBuffer* GetBuffer() const { return m_buffer; }
     uint32_t GetVertexCount() const { return m_buffer ? m_buffer->GetCount() : 0; }

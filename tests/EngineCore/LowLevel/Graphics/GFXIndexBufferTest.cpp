@@ -33,15 +33,31 @@ TEST(GFXIndexBufferTest, NarrowsOnlyWhatFits) {
     EXPECT_EQ(narrow->GetIndexSize(), 2u);
     EXPECT_EQ(narrow->GetDrawCount(), 2u);
     EXPECT_THAT(GetIndices(*narrow), ElementsAre(0, 65535, 3));
-    uint32_t smallest, largest;
-    narrow->GetIndexRange(smallest, largest);
-    EXPECT_EQ(smallest, 0u);
-    EXPECT_EQ(largest, 65535u);
+    EXPECT_EQ(narrow->GetLargestIndex(), 65535u);
 
     const Ref<IB> wide = MakeBuffer({65536, 1});
     wide->Optimize();
     EXPECT_EQ(wide->GetIndexSize(), 4u);
     EXPECT_THAT(GetIndices(*wide), ElementsAre(65536, 1));
+}
+
+TEST(GFXIndexBufferTest, KnowsTheLargestIndexOfADraw) {
+    const Ref<IB> buffer = MakeBuffer({5, 9, 7});
+    EXPECT_EQ(buffer->GetLargestIndex(), 9u);
+    buffer->SetDrawCount(1);
+    EXPECT_EQ(buffer->GetLargestIndex(), 5u);
+    // Scripts write while the frames go on.
+    ASSERT_TRUE(buffer->Lock(IB::kWrite));
+    for (uint32_t index : {70000, 3}) {
+        *reinterpret_cast<uint32_t*>(buffer->GetLocked()) = index;
+        EXPECT_EQ(buffer->GetLargestIndex(), index);
+    }
+    buffer->Unlock();
+    EXPECT_EQ(buffer->GetLargestIndex(), 3u);
+    buffer->SetDrawCount(0);
+    EXPECT_EQ(buffer->GetLargestIndex(), 0u);
+    buffer->Resize(0);
+    EXPECT_EQ(buffer->GetLargestIndex(), 0u);
 }
 
 TEST(GFXIndexBufferTest, CopiesWithAnOffset) {
@@ -72,8 +88,10 @@ TEST(GFXIndexBufferTest, SavesAndLoads) {
     EXPECT_FALSE(IB::CreateEmpty()->Save(file));
     EXPECT_EQ(file.GetSize(), 0u);
     ASSERT_TRUE(MakeBuffer({1, 70000})->Save(file));
-    // An older record, and one that promises too much.
+    ASSERT_TRUE(MakeBuffer({1, 7})->Save(file));
+    // An older record, and two damaged ones: with an unknown index size, and with less than it promises.
     file << 2u << uint8_t(2) << uint16_t(8) << uint16_t(9);
+    file << 2u << uint8_t(1) << uint16_t(8);
     file << 0xFFFFFFFFu << uint8_t(1) << 0x7FFFFFFFu << uint8_t(4) << 1u;
     ASSERT_TRUE(file.Close());
 
@@ -82,7 +100,12 @@ TEST(GFXIndexBufferTest, SavesAndLoads) {
     ASSERT_TRUE(buffer->Load(file));
     EXPECT_THAT(GetIndices(*buffer), ElementsAre(1, 70000));
     ASSERT_TRUE(buffer->Load(file));
+    EXPECT_THAT(GetIndices(*buffer), ElementsAre(1, 7));
+    EXPECT_EQ(buffer->GetIndexSize(), 2u) << "what fits is narrowed: only that can be drawn";
+    ASSERT_TRUE(buffer->Load(file));
     EXPECT_THAT(GetIndices(*buffer), ElementsAre(8, 9));
+    EXPECT_FALSE(buffer->Load(file));
+    file.SetPosition(file.GetPosition() + 2);
     EXPECT_FALSE(buffer->Load(file));
     EXPECT_EQ(buffer->GetCount(), 0u);
 }

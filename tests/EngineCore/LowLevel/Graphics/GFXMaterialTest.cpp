@@ -4,8 +4,8 @@
 
 #include <random>
 
-#include "EngineCore/LowLevel/Graphics/GFXMovie.h"
 #include "EngineCore/LowLevel/Resource/FileTag.h"
+#include "tests/Support/FakeMovie.h"
 #include "tests/Support/TextureTest.h"
 
 namespace Corvane::EngineCore {
@@ -17,17 +17,8 @@ using testing::IsEmpty;
 using testing::Pair;
 
 using Map = GFXTextureMap;
+using Movie = Testing::FakeMovie;
 using Modifier = GFXMaterial::TextureMappingModifier;
-
-class Movie : public Allocated<Memory::kGeneral>, public GFXMovie {
-public:
-    static void Create(Movie** out) { *out = new Movie; }
-    GFXTexture* GetTexture() override { return m_texture; }
-    bool Load() override { return true; }
-
-private:
-    const Ref<GFXTexture> m_texture = GFXTexture::CreateTemporary();
-};
 
 class GFXMaterialTest : public Testing::TextureTest {
 protected:

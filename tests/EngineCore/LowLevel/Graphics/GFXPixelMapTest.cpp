@@ -225,6 +225,8 @@ TEST_F(GFXPixelMapTest, ShowsItsPixels) {
     EXPECT_EQ(Draw(texture, 5, 4).At(0, 0), 0x00FF00FF);
 
     EXPECT_FALSE(map->Resize(0xFFFF, 0xFFFF));
+    EXPECT_FALSE(map->Resize(8192, 4096)) << "128 MB for a file of 16 bytes";
+    EXPECT_FALSE(map->CreateEmptyBrush("huge", 0xFFFF, 0xFFFF));
     EXPECT_FALSE(map->Resize(0, 5));
     EXPECT_EQ(map->GetWidth(), 5);
     EXPECT_TRUE(map->Lock());

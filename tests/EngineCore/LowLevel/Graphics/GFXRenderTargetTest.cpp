@@ -83,7 +83,8 @@ TEST_F(GFXRenderTargetTest, FollowsItsWindow) {
     EXPECT_FALSE(GetTarget().Resize(kWidth, kHeight));
     EXPECT_TRUE(GetTarget().Resize(100, 50));
     device->SetupViewport(1);
-    EXPECT_EQ(GetContext().viewport, (GFXDeviceContext::Viewport{0, 0, 100, 50}));
+    // The GL counts from the window's lower left corner.
+    EXPECT_EQ(GetContext().viewport, (GFXDeviceContext::Viewport{0, kHeight - 50, 100, 50}));
     GetTarget().Reposition(3, 4);
     EXPECT_EQ(GetTarget().GetX(), 3);
     EXPECT_EQ(GetTarget().GetY(), 4);

@@ -251,10 +251,13 @@ TEST_F(GFXTextureTest, HasItsMipLevels) {
     EXPECT_EQ(Draw(texture, 8, 8).At(0, 0), 0xFF0000FF);
     EXPECT_EQ(Draw(texture, 4, 4).At(0, 0), 0x00FF00FF);
     EXPECT_EQ(Draw(texture, 1, 1).At(0, 0), 0xFFFFFFFF);
-    // Without the last one, they can't be used: the GL would draw black.
-    Write("Cut.dds", MakeDDS(8, {0xF800, 0x07E0, 0x001F}));
+    // The GL would draw black without the last ones, which follow from what is there.
+    Write("Cut.dds", MakeDDS(8, {0xF800, 0x07E0}));
     texture = LoadTexture("Cut");
-    EXPECT_EQ(Draw(texture, 1, 1).At(0, 0), 0xFF0000FF);
+    EXPECT_EQ(texture->GetFormat(), ImageUtils::kDXT1);
+    EXPECT_EQ(Draw(texture, 8, 8).At(0, 0), 0xFF0000FF);
+    EXPECT_EQ(Draw(texture, 2, 2).At(0, 0), 0x00FF00FF);
+    EXPECT_EQ(Draw(texture, 1, 1).At(0, 0), 0x00FF00FF);
 
     // Half black and half white makes grey.
     uint8_t texels[16][8][4];

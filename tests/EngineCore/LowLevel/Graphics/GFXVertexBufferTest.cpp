@@ -1,6 +1,7 @@
 #include "EngineCore/LowLevel/Graphics/GFXVertexBuffer.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -17,7 +18,9 @@ using VB = GFXVertexBuffer;
 using testing::ElementsAre;
 
 const String& GetPath() {
-    static const String path((std::filesystem::temp_directory_path() / "GFXVertexBufferTest.bin").c_str());
+    // Tests run side by side.
+    static const std::string name = "GFXVertexBufferTest" + std::to_string(getpid());
+    static const String path((std::filesystem::temp_directory_path() / name).c_str());
     return path;
 }
 
@@ -244,6 +247,27 @@ TEST(GFXVertexBufferTest, ShortVerticesLackTheComponentsBehindTheirEnd) {
     buffer->FlipTexCoords(true, true);
 }
 
+TEST(GFXVertexBufferTest, VerticesOfAnyLengthAreSafe) {
+    for (uint32_t format = 0; format <= 22; ++format) {
+        for (uint32_t stride = 4; stride <= 252; stride += 12) {
+            File file;
+            ASSERT_TRUE(file.OpenForSave(GetPath()));
+            file << 2u << uint8_t(stride) << uint8_t(format);
+            for (uint32_t i = 0; i < 2 * stride; ++i) file << uint8_t(i);
+            ASSERT_TRUE(file.Close());
+            ASSERT_TRUE(file.OpenForLoad(GetPath()));
+            const Ref<VB> buffer = VB::CreateEmpty();
+            ASSERT_TRUE(buffer->Load(file)) << format << ", " << stride;
+            // The sanitizers watch what these touch.
+            buffer->SetUseFixedPointValues(true);
+            buffer->SetUseFixedPointValues(false);
+            buffer->OptimizeSkinningData();
+            buffer->Compare(0, 1);
+            buffer->ChangeVertexFormat(format == VB::kPNT ? VB::kTNP : VB::kTCP);
+        }
+    }
+}
+
 TEST(GFXVertexRingTest, BatchesFollowEachOtherUntilTheEnd) {
     GFXVertexRing ring;
     EXPECT_EQ(ring.BeginBatch(1), nullptr);
@@ -259,6 +283,14 @@ TEST(GFXVertexRingTest, BatchesFollowEachOtherUntilTheEnd) {
         EXPECT_EQ(ring.GetBuffer()->GetDrawCount(), row.count);
     }
     EXPECT_EQ(ring.BeginBatch(11), nullptr);
+
+    // What was not written stays free.
+    ASSERT_TRUE(ring.BeginBatch(8));
+    ring.EndBatch(2);
+    EXPECT_EQ(ring.GetBuffer()->GetDrawCount(), 2u);
+    ASSERT_TRUE(ring.BeginBatch(7));
+    EXPECT_EQ(ring.GetBuffer()->GetDrawFirst(), 2u);
+    ring.EndBatch();
 }
 
 }  // namespace

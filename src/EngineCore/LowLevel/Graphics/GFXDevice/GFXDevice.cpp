@@ -154,8 +154,10 @@ bool GFXDevice::EndScene() {
 }
 
 void GFXDevice::Clear(bool color, bool depth, bool stencil, GFXColor value) {
-    if (GFXDeviceContext* context = GFXDeviceContext::GetCurrent())
-        context->Clear(color, depth, stencil, value);
+    GFXDeviceContext* context = GFXDeviceContext::GetCurrent();
+    if (!context || !m_renderTarget) return;
+    const bool isPart = !IsDrawingOffScreen() && m_renderTarget->IsPartOfWindow();
+    context->Clear(color, depth, stencil, value, isPart ? &m_renderTarget->GetPlace() : nullptr);
 }
 
 void GFXDevice::Clear(bool color, bool depth, bool stencil) {
@@ -169,6 +171,19 @@ void GFXDevice::Swap() {
     m_time = m_timer.GetElapsed();
 }
 
+void GFXDevice::SetColorBufferAccess(bool writes) {
+    GFXDeviceContext* context = GFXDeviceContext::GetCurrent();
+    if (context) context->SetRenderState(GFXDeviceContext::kColorWrites, writes);
+}
+
+void GFXDevice::SetDepthBufferAccess(bool test, bool writes) {
+    m_writesDepth = writes;
+    GFXDeviceContext* context = GFXDeviceContext::GetCurrent();
+    if (!context) return;
+    context->SetRenderState(GFXDeviceContext::kDepthTest, test);
+    context->SetRenderState(GFXDeviceContext::kDepthWrites, writes);
+}
+
 void GFXDevice::SetupViewport(float aspectFactor) {
     GFXDeviceContext* context = GFXDeviceContext::GetCurrent();
     if (!context || !m_renderTarget) return;
@@ -176,6 +191,8 @@ void GFXDevice::SetupViewport(float aspectFactor) {
     // What is drawn into: the window, a texture, or an off-screen frame.
     float width = m_renderTarget->GetWidth();
     float height = m_renderTarget->GetHeight();
+    const GFXDeviceContext::Viewport place =
+        IsDrawingOffScreen() ? GFXDeviceContext::Viewport() : m_renderTarget->GetPlace();
     for (const FrameBuffers* kind : {&m_renderToFramebuffer, &m_renderToTexture}) {
         if (!kind->current) continue;
         width = float(kind->width);
@@ -184,8 +201,8 @@ void GFXDevice::SetupViewport(float aspectFactor) {
 
     const Vector2 offset = m_renderTarget->viewportOffset;
     const Vector2 scale = m_renderTarget->viewportScale;
-    context->viewport = {uint16_t(width * offset.x), uint16_t(height * offset.y), uint16_t(width * scale.x),
-                         uint16_t(height * scale.y)};
+    context->viewport = {uint16_t(place.x + width * offset.x), uint16_t(place.y + height * offset.y),
+                         uint16_t(width * scale.x), uint16_t(height * scale.y)};
 
     m_aspectRatio =
         width * scale.x < Math::kEpsilon ? 0 : aspectFactor * (height * scale.y) / (width * scale.x);

@@ -8,6 +8,7 @@
 #include "EngineCore/LowLevel/Core/HashTable.h"
 #include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Timer.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFX2DCanvas.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXCapabilities.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDeviceContext.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDrawingState.h"
@@ -20,6 +21,7 @@ namespace Corvane::EngineCore {
 class GFXMaterial;
 class GFXRenderTarget;
 class GFXTexture;
+struct GFXCurve;
 
 /// The one graphics device. It draws with the OpenGL ES 2.0 context that the host made current, on that
 /// thread.
@@ -93,6 +95,7 @@ public:
     void Clear(bool color, bool depth, bool stencil, GFXColor value);
     void Clear(bool color, bool depth, bool stencil);
     void SetClearColor(GFXColor color) { m_clearColor = color; }
+    GFXColor GetClearColor() const { return m_clearColor; }
     /// Shows what was drawn.
     void Swap();
     /// Seconds from the device's construction to the last `Swap`.
@@ -163,13 +166,49 @@ public:
     bool EnableRenderToFramebuffer(uint32_t name);
     void DisableRenderToFramebuffer();
 
+    /// What the next draws of any kind may change. A scene begins with colours alone.
+    void SetColorBufferAccess(bool writes);
+    void SetDepthBufferAccess(bool test, bool writes);
+    /// Draws the geometry that is set, in the lights and projectors that reach it. True also when there was
+    /// nothing to draw.
+    bool Draw(const GFXDrawSettings& settings);
     /// Sends the states that changed and draws the sources as they are set.
     void DrawPrimitives();
+
+    // Flat shapes and texts, see `GFX2D.h`.
+
+    /// Everything 2D is drawn between these two. False, with no need for `Draw2DEnd`, when nothing can be
+    /// drawn. Turns with the screen unless told otherwise; the factor is that of `SetupViewport`.
+    bool Draw2DBegin(bool noScreenRotation = false, float aspectFactor = 1);
+    void Draw2DEnd();
+    void Draw2DLine(const Vector2& from, const Vector2& to, GFXColor color,
+                    GFX2DShape::BlendMode blendMode = GFX2DShape::kBlend);
+    void Draw2DRectangle(const GFX2DShape& shape);
+    void Draw2DEllipsoid(const GFX2DShape& shape);
+    void Draw2DRoundRectangle(const GFX2DShape& shape);
+    /// False without a font that can be drawn.
+    bool Draw2DText(const GFX2DText& text);
+    /// The nearest point between pixels. Boxes with such corners are drawn with sharp edges, borders and
+    /// pictures.
+    Vector2 AlignToPixels(const Vector2& point) const;
+    /// Draws a text that has no font of its own.
+    void SetDefaultFont(GFXFont* font) { m_defaultFont = font; }
+    GFXFont* GetDefaultFont() const { return m_defaultFont; }
+
+    /// Lays a colour over the whole viewport.
+    void BlendColor(GFXColor color, float opacity);
+    /// Inverts the stencil value of every other row, or else column.
+    bool PrepareStencilForStereoRendering(bool horizontal);
+
+    /// Curves are drawn between these two, each with the model matrix of its object.
+    bool DrawCurveBegin();
+    void DrawCurveEnd();
+    /// The opacity comes on top of that of the curve's colours.
+    void DrawCurve(const GFXCurve& curve, bool additive, float opacity);
 
     // Vertices and pictures of the device's own.
 
     enum ScratchBuffer : uint8_t {
-        k2DRenderingBuffer,
         kSkinningBuffer,
         kParticleBuffer,  ///< the corners of its quads have their texture coordinates already
         kTrailBuffer,
@@ -192,6 +231,7 @@ public:
     const GFXMaterial* GetDummyMaterial() const { return m_dummyMaterial; }
     /// What is drawn over a surface for each projector that reaches it. The projector's own map is the base
     /// map of the material, one of the attenuations its effect map.
+    static constexpr uint16_t kAttenuationSize = 32;
     struct ProjectorPass {
         Ref<GFXMaterial> material;
         /// From the nearest distance, row 0, to the farthest. Their ends are transparent, so that nothing is
@@ -244,6 +284,8 @@ public:
     static String GenGenericFragmentProgramString_ARBFP(uint32_t id);
 
 private:
+    bool IsDrawingOffScreen() const { return m_renderToTexture.current || m_renderToFramebuffer.current; }
+
     /// A frame buffer's parts and its owner's handle.
     struct FBOData {
         GFXSurface* color;
@@ -291,6 +333,14 @@ private:
     IntegerHashTable<TextureState> m_textureStates;
     FrameBuffers m_renderToTexture;
     FrameBuffers m_renderToFramebuffer;
+
+    void Draw2DBox(const GFX2DShape& shape, const Vector2& radius);
+
+    GFX2DCanvas m_canvas;
+    /// Of the text that is being drawn.
+    Array<uint16_t> m_textGlyphs;
+    Array<GFXFont::TextLine> m_textLines;
+    Ref<GFXFont> m_defaultFont;
 
     GFXVertexRing m_scratchBuffers[kScratchBufferCount];
     Ref<GFXVertexBuffer> m_2DQuadBuffer;

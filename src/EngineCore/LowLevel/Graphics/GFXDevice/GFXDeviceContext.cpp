@@ -44,25 +44,21 @@ uint32_t FindName(const char* const (&names)[Count], const char* name) {
 GFXDeviceContext* GFXDeviceContext::s_current = nullptr;
 
 const char* const GFXDeviceContext::aVertexProgramConstantNameFromSemantic[kVertexSemanticCount] = {
-    "uVPUnknown",           "uVPModelViewRow0",     "uVPModelViewRow1",     "uVPModelViewRow2",
-    "uVPModelViewRow3",     "uVPModelViewITRow0",   "uVPModelViewITRow1",   "uVPModelViewITRow2",
-    "uVPModelViewProjRow0", "uVPModelViewProjRow1", "uVPModelViewProjRow2", "uVPModelViewProjRow3",
-    "uVPModelMatrixRow1",   "uVPTexGen0Row0",       "uVPTexGen1Row0",       "uVPTexGen2Row0",
-    "uVPTexGen3Row0",       "uVPTexGen0Row1",       "uVPTexGen1Row1",       "uVPTexGen2Row1",
-    "uVPTexGen3Row1",       "uVPTexGen0Row2",       "uVPTexGen1Row2",       "uVPTexGen2Row2",
-    "uVPTexGen3Row2",       "uVPTexGen0Row3",       "uVPTexGen1Row3",       "uVPTexGen2Row3",
-    "uVPTexGen3Row3",       "uVPTexMod0Row0",       "uVPTexMod1Row0",       "uVPTexMod2Row0",
-    "uVPTexMod3Row0",       "uVPTexMod0Row1",       "uVPTexMod1Row1",       "uVPTexMod2Row1",
-    "uVPTexMod3Row1",       "uVPHeightFogParams",   "uVPEmissive",          "uVPShininess",
-    "uVPSpecular",          "uVPLight0Dir",         "uVPLight1Dir",         "uVPLight2Dir",
-    "uVPLight3Dir",         "uVPLight4Dir",         "uVPLight5Dir",         "uVPLight0Half",
-    "uVPLight1Half",        "uVPLight2Half",        "uVPLight3Half",        "uVPLight4Half",
-    "uVPLight5Half",        "uVPLight0Color",       "uVPLight1Color",       "uVPLight2Color",
-    "uVPLight3Color",       "uVPLight4Color",       "uVPLight5Color",       "uVPLight0Pos",
-    "uVPLight1Pos",         "uVPLight2Pos",         "uVPLight3Pos",         "uVPLight4Pos",
-    "uVPLight5Pos",         "uVPCustom0",           "uVPCustom1",           "uVPCustom2",
-    "uVPCustom3",           "uVPCustom4",           "uVPCustom5",           "uVPCustom6",
-    "uVPCustom7",
+    "uVPUnknown",     "uVPMatrices[0]",  "uVPMatrices[1]",     "uVPMatrices[2]", "uVPMatrices[3]",
+    "uVPMatrices[4]", "uVPMatrices[5]",  "uVPMatrices[6]",     "uVPMatrices[7]", "uVPMatrices[8]",
+    "uVPMatrices[9]", "uVPMatrices[10]", "uVPModelMatrixRow1", "uVPTexGen0Row0", "uVPTexGen1Row0",
+    "uVPTexGen2Row0", "uVPTexGen3Row0",  "uVPTexGen0Row1",     "uVPTexGen1Row1", "uVPTexGen2Row1",
+    "uVPTexGen3Row1", "uVPTexGen0Row2",  "uVPTexGen1Row2",     "uVPTexGen2Row2", "uVPTexGen3Row2",
+    "uVPTexGen0Row3", "uVPTexGen1Row3",  "uVPTexGen2Row3",     "uVPTexGen3Row3", "uVPTexMod0Row0",
+    "uVPTexMod1Row0", "uVPTexMod2Row0",  "uVPTexMod3Row0",     "uVPTexMod0Row1", "uVPTexMod1Row1",
+    "uVPTexMod2Row1", "uVPTexMod3Row1",  "uVPHeightFogParams", "uVPEmissive",    "uVPShininess",
+    "uVPSpecular",    "uVPLight0Dir",    "uVPLight1Dir",       "uVPLight2Dir",   "uVPLight3Dir",
+    "uVPLight4Dir",   "uVPLight5Dir",    "uVPLight0Half",      "uVPLight1Half",  "uVPLight2Half",
+    "uVPLight3Half",  "uVPLight4Half",   "uVPLight5Half",      "uVPLight0Color", "uVPLight1Color",
+    "uVPLight2Color", "uVPLight3Color",  "uVPLight4Color",     "uVPLight5Color", "uVPLight0Pos",
+    "uVPLight1Pos",   "uVPLight2Pos",    "uVPLight3Pos",       "uVPLight4Pos",   "uVPLight5Pos",
+    "uVPCustom0",     "uVPCustom1",      "uVPCustom2",         "uVPCustom3",     "uVPCustom4",
+    "uVPCustom5",     "uVPCustom6",      "uVPCustom7",
 };
 
 const char* const GFXDeviceContext::aFragmentProgramConstantNameFromSemantic[kFragmentSemanticCount] = {
@@ -119,16 +115,16 @@ void GFXDeviceContext::Reset() {
     projectionMatrix.SetIdentity();
     viewMatrix.SetIdentity();
     modelMatrix.SetIdentity();
-    dirLights.RemoveAll(false);
-    pntLights.RemoveAll(false);
+    lightCount = 0;
 
     vertexProgram = fragmentProgram = 0;
     linkedProgram = nullptr;
     m_vertexConstants.Clean();
     m_fragmentConstants.Clean();
-    std::fill_n(streams, kStreamCount, Stream());
+    RemoveStreams();
     // Their memory may go; nobody else's draw shall read it.
     EnableStreams(0);
+    ForgetStreams();
 
     std::fill_n(m_states, kRenderStateCount, 0);
     for (const InitialState& initial : kInitialStates) m_states[initial.state] = initial.value;
@@ -140,7 +136,25 @@ void GFXDeviceContext::Reset() {
     }
 
     m_dirtyStates = kAllBits;
-    m_viewportKnown = m_programKnown = m_texturesKnown = false;
+    m_viewportKnown = m_programKnown = false;
+    ForgetBoundTextures();
+}
+
+void GFXDeviceContext::ForgetBoundTextures() {
+    std::fill_n(m_sentStages, kStageCount, SentStage());
+    m_activeUnit = kUnknown;
+}
+
+void GFXDeviceContext::ForgetStreams() {
+    std::fill_n(m_sentStreams, kStreamCount, Stream());
+    ForgetBoundBuffers();
+}
+
+void GFXDeviceContext::SetStream(StreamType type, const GFXVertexBuffer* buffer,
+                                 GFXVertexBuffer::Component component) {
+    if (!buffer || !buffer->Has(component)) return;
+    streams[type] = {buffer->GetData(), buffer->GetDeviceBuffer(), buffer->GetStride(),
+                     size_t(buffer->GetOffset(component))};
 }
 
 bool GFXDeviceContext::BeginScene() {

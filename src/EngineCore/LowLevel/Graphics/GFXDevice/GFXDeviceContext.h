@@ -4,10 +4,10 @@
 #include <bit>
 #include <cstdint>
 
-#include "EngineCore/LowLevel/Core/Array.h"
-#include "EngineCore/LowLevel/Core/GFXColor.h"
 #include "EngineCore/LowLevel/Core/Matrix44.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXLight.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXPrograms.h"
+#include "EngineCore/LowLevel/Graphics/GFXVertexBuffer.h"
 
 namespace Corvane::EngineCore {
 
@@ -21,7 +21,7 @@ public:
         kBlending = 0,
         kSourceBlend = 1,
         kDestinationBlend = 2,
-        kAlphaTest = 3,  ///< done by the fragment program, as are fog and lighting
+        kAlphaTest = 3,  ///< done by the fragment program, as is fog
         kAlphaFunction = 4,
         kAlphaReference = 5,  ///< a float
         kVertexColor = 6,
@@ -30,7 +30,6 @@ public:
         kDepthTest = 9,
         kDepthWrites = 10,
         kFog = 11,
-        kLighting = 14,
         kPolygonOffsetFill = 16,
         kStencilTest = 17,
         kStencilWriteMask = 18,
@@ -92,11 +91,14 @@ public:
 
     /// Uniforms of the vertex programs. Of a numbered group the first is named: texture stage k's row r of
     /// `kVPTexGen` and `kVPTexMod` is 4 * r + k further, a light's uniform its number.
+    ///
+    /// The rows of the three matrices are elements of one array, which a single call sends: it changes with
+    /// every object. Those that few programs need come last.
     enum VertexSemantic : uint8_t {
         kVPUnknown = 0,
-        kVPModelViewRow0 = 1,
+        kVPModelViewProjRow0 = 1,
         kVPModelViewITRow0 = 5,
-        kVPModelViewProjRow0 = 8,
+        kVPModelViewRow0 = 8,
         kVPModelMatrixRow1 = 12,
         kVPTexGen = 13,
         kVPTexMod = 29,
@@ -151,6 +153,8 @@ public:
         uint32_t buffer = 0;
         uint32_t stride = 0;
         size_t offset = 0;
+
+        bool operator==(const Stream&) const = default;
     };
     /// How a texture is read.
     struct Sampling {
@@ -171,20 +175,9 @@ public:
     };
     struct MaterialColors {
         GFXColor emissive;
-        GFXColor ambient;
         GFXColor diffuse{0x000000FFu};
         GFXColor specular;
-        uint32_t specularPower = 64;
-    };
-    /// Lights of the pass, in world space.
-    struct DirLight {
-        GFXColor color;
-        Vector3 direction;
-    };
-    struct PntLight {
-        GFXColor color;
-        Vector3 position;
-        float inverseRange;
+        float specularPower = 64;
     };
     struct Viewport {
         int32_t x = 0;
@@ -211,7 +204,8 @@ public:
     /// False when the context is in a scene already, or in none.
     bool BeginScene();
     bool EndScene();
-    void Clear(bool color, bool depth, bool stencil, GFXColor value);
+    /// All of the surface, or a part of it.
+    void Clear(bool color, bool depth, bool stencil, GFXColor value, const Viewport* part = nullptr);
     void Swap();
     void Flush();
 
@@ -241,8 +235,12 @@ public:
     void DrawIndexedPrimitiveBuffer(uint32_t mode, size_t offset, uint32_t count, uint32_t type,
                                     uint32_t buffer);
 
-    /// A texture was deleted, or bound past this context: what the GL has bound is no longer known.
-    void ForgetBoundTextures() { m_texturesKnown = false; }
+    // Something was deleted, or bound past this context: what the GL has bound is no longer known.
+
+    void ForgetBoundTextures();
+    void ForgetBoundBuffers() { m_vertexBuffer = m_indexBuffer = kUnknown; }
+    /// For a deleted buffer, whose name may come back.
+    void ForgetStreams();
 
     uint16_t width;
     uint16_t height;
@@ -252,11 +250,14 @@ public:
     uint32_t fragmentProgram = 0;
     const LinkedProgram* linkedProgram = nullptr;
 
+    void SetStream(StreamType type, const GFXVertexBuffer* buffer, GFXVertexBuffer::Component component);
+    void RemoveStreams() { std::fill_n(streams, kStreamCount, Stream()); }
     Stream streams[kStreamCount];
     Stage stages[kStageCount];
     MaterialColors material;
-    Array<DirLight> dirLights;
-    Array<PntLight> pntLights;
+    /// Of this pass, the directional ones first.
+    const GFXLight* lights[kLightCount];
+    uint32_t lightCount = 0;
     Matrix44 projectionMatrix;
     Matrix44 viewMatrix;
     Matrix44 modelMatrix;
@@ -302,12 +303,25 @@ private:
     void ApplyStage(uint32_t index);
     void SelectUnit(uint32_t index);
     bool BeginDraw();
+    void BindVertexBuffer(uint32_t buffer);
+    void BindIndexBuffer(uint32_t buffer);
+    void SetupStreams();
     /// Switches the vertex inputs on that the mask names, and all others off.
     void EnableStreams(uint32_t mask);
     void SetupMatrices();
+    void SetupTexCoords();
     void SetupMaterial();
     void SetupLights();
     void SetupConstants();
+
+    /// A light as the camera has it, which is the same for many draws.
+    struct EyeLight {
+        GFXLight light;
+        /// The way to a directional light, or the place of a point light.
+        Vector3 vector;
+        /// Half way between it and the viewer.
+        Vector3 half;
+    };
 
     static GFXDeviceContext* s_current;
 
@@ -317,16 +331,24 @@ private:
     uint32_t m_states[kRenderStateCount];
     ConstantBank<256> m_vertexConstants;
     ConstantBank<64> m_fragmentConstants;
+    EyeLight m_eyeLights[kLightCount];
+    Matrix44 m_eyeLightsView;
 
     /// What the GL was told last.
     Viewport m_sentViewport;
     uint32_t m_sentProgram = 0;
-    uint32_t m_boundTextures[kStageCount] = {};
-    uint32_t m_activeUnit = 0;
+    static constexpr uint32_t kUnknown = 0xFFFFFFFF;
+    struct SentStage : Sampling {
+        uint32_t texture = kUnknown;
+    };
+    SentStage m_sentStages[kStageCount];
+    uint32_t m_activeUnit = kUnknown;
     uint32_t m_enabledStreams = 0;
+    Stream m_sentStreams[kStreamCount];
+    uint32_t m_vertexBuffer = kUnknown;
+    uint32_t m_indexBuffer = kUnknown;
     bool m_viewportKnown = false;
     bool m_programKnown = false;
-    bool m_texturesKnown = false;
 };
 
 }  // namespace Corvane::EngineCore

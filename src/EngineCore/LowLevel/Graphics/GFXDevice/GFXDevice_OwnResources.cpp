@@ -23,7 +23,6 @@ struct ScratchFormat {
 };
 
 constexpr ScratchFormat kScratchFormats[GFXDevice::kScratchBufferCount] = {
-    {GFXVertexBuffer::kPT, GFXVertexBuffer::kTP, false},        // 2D
     {GFXVertexBuffer::kPNCTT, GFXVertexBuffer::kPNCTT, false},  // skinning
     {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, true},       // particles
     {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, false},      // trails
@@ -105,7 +104,7 @@ Ref<GFXMaterial> GFXDevice::CreateMaterial() {
 
 GFXDevice::ProjectorPass* GFXDevice::GetProjectorPass() {
     if (m_projectorPass.material) return &m_projectorPass;
-    constexpr uint16_t kSide = 32;
+    constexpr uint16_t kSide = kAttenuationSize;
     constexpr uint8_t kLevels[] = {255, 127};
     for (uint32_t i = 0; i < std::size(kLevels); ++i) {
         uint8_t texels[kSide][kSide][4] = {};
@@ -143,6 +142,8 @@ void GFXDevice::ReleaseOwnResources() {
     m_noiseTexture.DestroyDeviceData();
     m_2DQuadBuffer = nullptr;
     for (GFXVertexRing& ring : m_scratchBuffers) ring.Free();
+    m_canvas = {};
+    m_defaultFont = nullptr;
 }
 
 }  // namespace Corvane::EngineCore

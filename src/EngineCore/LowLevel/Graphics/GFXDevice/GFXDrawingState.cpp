@@ -1,6 +1,34 @@
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDrawingState.h"
 
+#include <algorithm>
+
 namespace Corvane::EngineCore {
+
+void GFXDrawingState::SetViewMatrix(const Matrix44& matrix) {
+    m_viewMatrix = matrix;
+    m_viewMatrixInv.SetInverse(matrix);
+    m_isViewMirrored = IsMirrored(matrix);
+}
+
+void GFXDrawingState::SetTileOffsetAndScale(const Vector2& offset, const Vector2& scale) {
+    m_tileOffset = offset;
+    m_tileScale = scale;
+}
+
+void GFXDrawingState::SetLightMapOffsetAndScale(const Vector2& offset, const Vector2& scale) {
+    m_lightMapOffset = offset;
+    m_lightMapScale = scale;
+}
+
+void GFXDrawingState::AddLight(const GFXLight* light) {
+    if (!light->color.HasRGB()) return;
+    (light->type == GFXLight::kDirectional ? m_dirLights : m_pointLights).Add(light);
+}
+
+void GFXDrawingState::RemoveAllLights() {
+    m_dirLights.RemoveAll(false);
+    m_pointLights.RemoveAll(false);
+}
 
 void GFXDrawingState::ReleaseSources() {
     SetVertexSource(nullptr);
@@ -8,6 +36,17 @@ void GFXDrawingState::ReleaseSources() {
     SetTangentSource(nullptr);
     SetLightMapSource(nullptr);
     SetIndexSource(nullptr);
+    RemoveAllLights();
+    RemoveAllProjectors();
+}
+
+bool GFXDrawingState::HasSource(const GFXVertexBuffer* buffer, GFXVertexBuffer::Component component) const {
+    return buffer && buffer->Has(component) && buffer->GetCount() >= m_vertexSource->GetCount();
+}
+
+GFXVertexBuffer::Component GFXDrawingState::GetLightMapSet() const {
+    const uint8_t set = m_lightMapSource ? std::min<uint8_t>(m_lightMapSource->GetLightMapSet(), 2) : 0;
+    return GFXVertexBuffer::Component(GFXVertexBuffer::kTexCoord0 + set);
 }
 
 }  // namespace Corvane::EngineCore

@@ -1,6 +1,8 @@
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXPrograms.h"
 
 #include <cstddef>
+#include <iterator>
+#include <utility>
 
 namespace Corvane::EngineCore {
 
@@ -25,6 +27,7 @@ constexpr Field kVertexFields[] = {
     {offsetof(VPUConfig, bFog), 24, 1},          {offsetof(VPUConfig, bHeightFog), 25, 1},
     {offsetof(VPUConfig, bSecondUV), 26, 1},     {offsetof(VPUConfig, bNormalOut), 27, 1},
     {offsetof(VPUConfig, bEyePosOut), 28, 1},    {offsetof(VPUConfig, bShadowNormal), 29, 1},
+    {offsetof(VPUConfig, bNoSpecular), 30, 1},
 };
 
 constexpr Field kFragmentFields[] = {
@@ -53,12 +56,11 @@ constexpr Field kFragmentFields[] = {
     {offsetof(FPUConfig, bEffectProjective), 31, 1},
 };
 
-template <typename Config, size_t Count>
-uint32_t PackFields(const Config& config, const Field (&fields)[Count]) {
-    const auto* bytes = reinterpret_cast<const uint8_t*>(&config);
-    uint32_t id = 0;
-    for (const Field& field : fields) id |= uint32_t(bytes[field.offset]) << field.bit;
-    return id;
+/// The compiler knows every offset, so no table is read: each pass of each draw comes here.
+template <const auto& Fields, size_t... Indices>
+uint32_t PackFields(const void* config, std::index_sequence<Indices...>) {
+    const auto* bytes = static_cast<const uint8_t*>(config);
+    return ((uint32_t(bytes[Fields[Indices].offset]) << Fields[Indices].bit) | ...);
 }
 
 template <typename Config, size_t Count>
@@ -72,13 +74,13 @@ Config UnpackFields(uint32_t id, const Field (&fields)[Count]) {
 }  // namespace
 
 uint32_t VPUConfig::Pack() const {
-    return PackFields(*this, kVertexFields);
+    return PackFields<kVertexFields>(this, std::make_index_sequence<std::size(kVertexFields)>());
 }
 VPUConfig VPUConfig::Unpack(uint32_t id) {
     return UnpackFields<VPUConfig>(id, kVertexFields);
 }
 uint32_t FPUConfig::Pack() const {
-    return PackFields(*this, kFragmentFields);
+    return PackFields<kFragmentFields>(this, std::make_index_sequence<std::size(kFragmentFields)>());
 }
 FPUConfig FPUConfig::Unpack(uint32_t id) {
     return UnpackFields<FPUConfig>(id, kFragmentFields);

@@ -30,6 +30,8 @@ struct VPUConfig {
     uint8_t bNormalOut = 0;
     uint8_t bEyePosOut = 0;
     uint8_t bShadowNormal = 0;
+    /// The surface is dull: its highlights, which cost as much as the rest of the light, are left out.
+    uint8_t bNoSpecular = 0;
     uint8_t aTexGenMode[kStages] = {};
     uint8_t aTexMatrix[kStages] = {};
 
@@ -117,6 +119,11 @@ struct LinkedProgram : Allocated<Memory::kShaders> {
     int32_t vertexLocations[kVertexConstants];
     int32_t fragmentLocations[kFragmentConstants];
     int32_t samplerLocations[kSamplers];
+
+    // What the GL was told last; uniforms belong to their program, and begin at 0.
+    mutable float vertexValues[kVertexConstants][4] = {};
+    mutable float fragmentValues[kFragmentConstants][4] = {};
+    mutable bool hasSamplers = false;
 };
 
 /// Programs built so far, by identifier. The device keeps one cache for generic and one for special programs,

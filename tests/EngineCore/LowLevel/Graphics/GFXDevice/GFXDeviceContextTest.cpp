@@ -168,7 +168,7 @@ TEST_F(GFXDeviceContextTest, NamesAndSemanticsBelongTogether) {
         const char* name;
         uint32_t semantic;
     };
-    const Row vertex[] = {{"uVPModelViewITRow0", Context::kVPModelViewITRow0},
+    const Row vertex[] = {{"uVPMatrices[4]", Context::kVPModelViewITRow0},
                           {"uVPTexGen2Row3", Context::kVPTexGen + 3 * 4 + 2},
                           {"uVPTexMod1Row1", Context::kVPTexMod + 1 * 4 + 1},
                           {"uVPSpecular", Context::kVPSpecular},
@@ -191,7 +191,8 @@ protected:
     /// What a program gets for a uniform, each of its four numbers from 0 to 1.
     static Testing::Picture Show(const std::string& uniform) {
         const bool isVertex = uniform[1] == 'V';
-        const std::string declaration = "uniform vec4 " + uniform + ";";
+        const bool isElement = uniform.back() == ']';
+        const std::string declaration = "uniform vec4 " + (isElement ? "uVPMatrices[11]" : uniform) + ";";
         // The window has no alpha, so the fourth number is shown in the right half.
         const TestProgram program(
             (isVertex ? declaration : "") + "attribute vec4 aPosition; varying vec4 value; void main() {" +
@@ -220,8 +221,8 @@ TEST_F(UniformTest, ProgramsGetMatricesColoursAndConstants) {
     context.stages[1].generationMatrix.CreateTransfo({0, 0, 0.6f}, Quaternion(), Vector3(1, 1, 0.4f));
     context.stages[2].textureMatrix.CreateTransfo({0, 0.2f, 0}, Quaternion(), Vector3(1, 0.8f, 1));
     // Row 0 of a matrix shows as its scale and its translation.
-    EXPECT_TRUE(IsColor(Show("uVPModelViewProjRow0"), 0xCC000066)) << "0.8 and 0.4";
-    EXPECT_TRUE(IsColor(Show("uVPModelViewITRow0"), 0x80000000)) << "the inverse of 2";
+    EXPECT_TRUE(IsColor(Show("uVPMatrices[0]"), 0xCC000066)) << "0.8 and 0.4";
+    EXPECT_TRUE(IsColor(Show("uVPMatrices[4]"), 0x80000000)) << "the inverse of 2";
     EXPECT_TRUE(IsColor(Show("uVPEmissive"), 0x336699FF));
     EXPECT_TRUE(IsColor(Show("uVPTexGen1Row2"), 0x00006699));
     EXPECT_TRUE(IsColor(Show("uVPTexMod2Row1"), 0x00CC0033));
@@ -239,12 +240,12 @@ TEST_F(UniformTest, ProgramsGetMatricesColoursAndConstants) {
 
 TEST_F(UniformTest, PointLightsFollowTheDirectionalOnes) {
     Context& context = GetContext();
-    context.SetRenderState(Context::kLighting, 1);
     context.material.diffuse = GFXColor(0xFF80FFFF);
     context.viewMatrix.CreateTransfo({0.2f, 0, 0}, Quaternion(), Vector3(1, 1, 1));
-    context.dirLights.Add({GFXColor(0xFFFFFFFF), {-5, 0, 0}});
-    context.dirLights.Add({GFXColor(0x666666FF), {0, 0, -1}});
-    context.pntLights.Add({GFXColor(0xFF0000FF), {0.2f, 0.6f, 0.8f}, 0.2f});
+    const GFXLight lights[] = {{GFXLight::kDirectional, {-5, 0, 0}, 0, GFXColor(0xFFFFFFFF)},
+                               {GFXLight::kDirectional, {0, 0, -1}, 0, GFXColor(0x666666FF)},
+                               {GFXLight::kPoint, {0.2f, 0.6f, 0.8f}, 0.2f, GFXColor(0xFF0000FF)}};
+    for (const GFXLight& light : lights) context.lights[context.lightCount++] = &light;
     EXPECT_TRUE(IsColor(Show("uVPLight0Dir"), 0xFF000000));
     EXPECT_TRUE(IsColor(Show("uVPLight0Half"), 0xB400B400));
     EXPECT_TRUE(IsColor(Show("uVPLight1Color"), 0x66336600));

@@ -127,6 +127,7 @@ struct RandomDraw {
         // While shadows are drawn.
         vertex.bEyePosOut = Maybe();
         vertex.bShadowNormal = vertex.bEyePosOut && Maybe();
+        vertex.bNoSpecular = Maybe();
         // Only the base map and the effect map have coordinates of their own making.
         for (uint32_t stage = fragment.bLightMap; stage < fragment.bLightMap + 2u; ++stage) {
             vertex.aTexGenMode[stage] = UpTo(3);
@@ -214,8 +215,9 @@ TEST_F(LinkedProgramsTest, DrawsABallInTheSun) {
     }
     m_context.material.emissive = GFXColor(0.1f, 0.1f, 0.1f, 1.f);
     m_context.material.diffuse = GFXColor(1.f, 1.f, 1.f, 1.f);
-    m_context.SetRenderState(GFXDeviceContext::kLighting, 1);
-    m_context.dirLights.Add({GFXColor(0.4f, 0.3f, 0.2f, 1.f), Vector3(-0.6f, 0, -0.8f)});
+    const GFXLight sun = {GFXLight::kDirectional, {-0.6f, 0, -0.8f}, 0, GFXColor(0.4f, 0.3f, 0.2f, 1.f)};
+    m_context.lights[0] = &sun;
+    m_context.lightCount = 1;
     m_context.SetFragmentProgramConstant(0, GFXDeviceContext::kFPAlphaParams, 0, 0, 0, 1);
     m_context.SetFragmentProgramConstant(1, GFXDeviceContext::kFPFogParams, 0, 0, 1, 0.5f);
     m_context.Clear(true, true, true, GFXColor(0u));

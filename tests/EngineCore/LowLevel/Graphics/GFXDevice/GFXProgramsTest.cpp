@@ -28,8 +28,8 @@ TEST(GFXProgramsTest, UnpacksEveryBit) {
         const uint32_t id = 1u << bit;
         EXPECT_EQ(FPUConfig::Unpack(id).Pack(), id);
         EXPECT_EQ(FPUConfig::Unpack(~id).Pack(), ~id);
-        EXPECT_EQ(VPUConfig::Unpack(id).Pack(), bit < 30 ? id : 0);
-        EXPECT_EQ(VPUConfig::Unpack(~id).Pack(), ~id & 0x3FFFFFFF);
+        EXPECT_EQ(VPUConfig::Unpack(id).Pack(), bit < 31 ? id : 0);
+        EXPECT_EQ(VPUConfig::Unpack(~id).Pack(), ~id & 0x7FFFFFFF);
     }
 }
 

@@ -155,16 +155,16 @@ constexpr float kOpacity = 0.8f;
 constexpr float kIntensity = 0.6f;
 
 const Inputs kInputs = {
-    {"uVPModelViewProjRow0", {2000, 0, 0, 0}},
-    {"uVPModelViewProjRow1", {0, 2000, 0, 0}},
-    {"uVPModelViewProjRow3", {0, 0, 0, 2}},  // the fog coordinate
-    {"uVPModelViewRow0", {1, 0, 0, 0}},
-    {"uVPModelViewRow1", {0, 1, 0, 0}},
-    {"uVPModelViewRow2", {0, 0, 1, -4}},
-    {"uVPModelViewRow3", {0, 0, 0, 1}},
-    {"uVPModelViewITRow0", {1, 0, 0, 0}},
-    {"uVPModelViewITRow1", {0, 1, 0, 0}},
-    {"uVPModelViewITRow2", {0, 0, 1, 0}},
+    {"uVPMatrices[0]", {2000, 0, 0, 0}},
+    {"uVPMatrices[1]", {0, 2000, 0, 0}},
+    {"uVPMatrices[3]", {0, 0, 0, 2}},  // the fog coordinate
+    {"uVPMatrices[7]", {1, 0, 0, 0}},
+    {"uVPMatrices[8]", {0, 1, 0, 0}},
+    {"uVPMatrices[9]", {0, 0, 1, -4}},
+    {"uVPMatrices[10]", {0, 0, 0, 1}},
+    {"uVPMatrices[4]", {1, 0, 0, 0}},
+    {"uVPMatrices[5]", {0, 1, 0, 0}},
+    {"uVPMatrices[6]", {0, 0, 1, 0}},
     {"aNormal", {0, 0, 1, 0}},
     {"aTangent", {1, 0, 0, 0}},
     {"aColor", kColor},
@@ -276,7 +276,7 @@ TEST_F(ProgramPicturesTest, GenericFragmentProgramsComputeTheirColors) {
         {"parallax, seen from the side",
          {.nEffectType = F::kParallax},
          Shade(kEffect * 0.5f, kColor),
-         {{"uVPModelViewRow0", {1, 0, 0, -3}}, {"aTexCoord0", {0.45f, 0.5f, 0, 1}}}},
+         {{"uVPMatrices[7]", {1, 0, 0, -3}}, {"aTexCoord0", {0.45f, 0.5f, 0, 1}}}},
         {"light map", {.nEffectType = F::kBaseOnly, .bLightMap = 1}, Shade(kBase, kColor + kLightMap)},
         {"fog",
          {.nEffectType = F::kBaseOnly, .bFog = 1},
@@ -359,6 +359,10 @@ TEST_F(ProgramPicturesTest, GenericVertexProgramsComputeTheirOutputs) {
     } cases[] = {
         {"emissive color", {}, "vColor", WithAlpha(emissive, 1)},
         {"vertex color", {.bVertexColor = 1}, "vColor", WithAlpha(kColor, 1)},
+        {"dull surface",
+         {.nDirLights = 1, .bNoSpecular = 1},
+         "vColor",
+         WithAlpha(emissive + kLight * 0.8f, 1)},
         {"vertex alpha", {.bVertexAlpha = 1}, "vColor", WithAlpha(emissive, kColor.w)},
         {"sun",
          {.nDirLights = 1},

@@ -16,13 +16,13 @@ struct TestProgram : LinkedProgram {
     explicit TestProgram(const std::string& vertexText = R"(
         attribute vec4 aPosition;
         attribute vec4 aTexCoord0;
-        uniform vec4 uVPModelViewProjRow0, uVPModelViewProjRow1, uVPModelViewProjRow2, uVPModelViewProjRow3;
+        uniform vec4 uVPMatrices[4];
         uniform vec4 uVPEmissive;
         varying vec4 color;
         varying vec2 coordinates;
         void main() {
-            gl_Position = vec4(dot(uVPModelViewProjRow0, aPosition), dot(uVPModelViewProjRow1, aPosition),
-                               dot(uVPModelViewProjRow2, aPosition), dot(uVPModelViewProjRow3, aPosition));
+            gl_Position = vec4(dot(uVPMatrices[0], aPosition), dot(uVPMatrices[1], aPosition),
+                               dot(uVPMatrices[2], aPosition), dot(uVPMatrices[3], aPosition));
             color = uVPEmissive;
             coordinates = aTexCoord0.xy;
         })",

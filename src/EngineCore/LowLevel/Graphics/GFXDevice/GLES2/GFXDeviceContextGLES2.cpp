@@ -2,6 +2,8 @@
 #include <GLES2/gl2ext.h>
 #include <SDL.h>
 
+#include <cstring>
+
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
 namespace Corvane::EngineCore {
@@ -59,21 +61,37 @@ void Switch(GLenum capability, bool on) {
         glDisable(capability);
 }
 
-void SetUniform(GLint location, float x, float y, float z, float w) {
-    if (location >= 0) glUniform4f(location, x, y, z, w);
+/// The uniforms of one of the linked program's two halves.
+struct Uniforms {
+    const int32_t* locations;
+    /// What the program has.
+    float (*values)[4];
+
+    void Set(uint32_t semantic, float x, float y, float z, float w) const {
+        const float value[4] = {x, y, z, w};
+        Set(semantic, value);
+    }
+    void Set(uint32_t semantic, const float* value, uint32_t count = 1) const {
+        const size_t size = count * sizeof *values;
+        if (locations[semantic] < 0 || std::memcmp(values[semantic], value, size) == 0) return;
+        std::memcpy(values[semantic], value, size);
+        glUniform4fv(locations[semantic], GLsizei(count), value);
+    }
+    void Set(uint32_t semantic, const Vector3& v, float w) const { Set(semantic, v.x, v.y, v.z, w); }
+    void SetRow(uint32_t semantic, const Matrix44& m, int row) const {
+        if (locations[semantic] >= 0) Set(semantic, m[row], m[row + 4], m[row + 8], m[row + 12]);
+    }
+};
+
+Uniforms GetVertexUniforms(const LinkedProgram& program) {
+    return {program.vertexLocations, program.vertexValues};
+}
+Uniforms GetFragmentUniforms(const LinkedProgram& program) {
+    return {program.fragmentLocations, program.fragmentValues};
 }
 
-void SetUniform(GLint location, const Vector3& v, float w) {
-    SetUniform(location, v.x, v.y, v.z, w);
-}
-
-void SetUniformRow(GLint location, const Matrix44& m, int row) {
-    SetUniform(location, m[row], m[row + 4], m[row + 8], m[row + 12]);
-}
-
-void SetUniformColor(GLint location, GFXColor color, float w) {
-    constexpr float kScale = 1 / 255.f;
-    SetUniform(location, color.GetRed() * kScale, color.GetGreen() * kScale, color.GetBlue() * kScale, w);
+Vector3 GetRGB(GFXColor color) {
+    return Vector3(color.GetRed(), color.GetGreen(), color.GetBlue()) * (1 / 255.f);
 }
 
 }  // namespace
@@ -150,29 +168,36 @@ void GFXDeviceContext::ApplyProgram() {
         glUseProgram(linkedProgram->program);
         m_sentProgram = linkedProgram->program;
         m_programKnown = true;
-        for (uint32_t i = 0; i < unitCount; ++i) {
+        for (uint32_t i = 0; i < unitCount && !linkedProgram->hasSamplers; ++i) {
             if (linkedProgram->samplerLocations[i] >= 0)
                 glUniform1i(linkedProgram->samplerLocations[i], GLint(i));
         }
+        linkedProgram->hasSamplers = true;
     }
-    if (!m_texturesKnown) m_activeUnit = kStageCount;
-    for (uint32_t i = 0; i < unitCount; ++i) ApplyStage(i);
+    for (uint32_t i = 0; i < unitCount; ++i) {
+        if (linkedProgram->samplerLocations[i] >= 0) ApplyStage(i);
+    }
     SelectUnit(0);
-    m_texturesKnown = true;
 }
 
 void GFXDeviceContext::ApplyStage(uint32_t index) {
     const Stage& stage = stages[index];
-    if (!m_texturesKnown || m_boundTextures[index] != stage.texture) {
+    SentStage& sent = m_sentStages[index];
+    if (sent.texture == stage.texture && static_cast<Sampling&>(sent) == stage) return;
+    if (sent.texture != stage.texture) {
         SelectUnit(index);
         glBindTexture(GL_TEXTURE_2D, stage.texture);
-        m_boundTextures[index] = stage.texture;
     }
-    if (stage.texture == 0 || linkedProgram->samplerLocations[index] < 0) return;
+    sent = {stage, stage.texture};
+    if (stage.texture == 0) return;
 
     GFXDevice::TextureState* texture = m_device.FindTextureState(stage.texture);
     if (texture && texture->sampling == stage) return;
     SelectUnit(index);
+    // Where else the texture is bound, it is sampled this way now, too.
+    for (SentStage& other : m_sentStages) {
+        if (other.texture == stage.texture) other = {stage, stage.texture};
+    }
 
     // Without these limits the GL takes the texture for incomplete, and it is black.
     const bool canWrap = !texture || texture->canWrap;
@@ -203,7 +228,7 @@ void GFXDeviceContext::SelectUnit(uint32_t index) {
     m_activeUnit = index;
 }
 
-void GFXDeviceContext::Clear(bool color, bool depth, bool stencil, GFXColor value) {
+void GFXDeviceContext::Clear(bool color, bool depth, bool stencil, GFXColor value, const Viewport* part) {
     glColorMask(color, color, color, GL_FALSE);
     glDepthMask(depth);
     glStencilMask(stencil ? 0xFFFFFFFF : 0);
@@ -213,11 +238,18 @@ void GFXDeviceContext::Clear(bool color, bool depth, bool stencil, GFXColor valu
                  value.GetAlpha() / 255.f);
     glClearDepthf(1);
     glClearStencil(0);
+    if (part) {
+        glScissor(part->x, part->y, part->width, part->height);
+        glEnable(GL_SCISSOR_TEST);
+    }
     glClear((color ? GL_COLOR_BUFFER_BIT : 0) | (depth ? GL_DEPTH_BUFFER_BIT : 0) |
             (stencil ? GL_STENCIL_BUFFER_BIT : 0));
+    if (part) glDisable(GL_SCISSOR_TEST);
 }
 
 void GFXDeviceContext::Swap() {
+    // Without a display, swapping may submit nothing, and the frames would pile up in the driver.
+    Flush();
     if (SDL_Window* window = SDL_GL_GetCurrentWindow()) SDL_GL_SwapWindow(window);
 }
 
@@ -233,38 +265,53 @@ void GFXDeviceContext::DrawPrimitive(uint32_t mode, uint32_t first, uint32_t cou
 void GFXDeviceContext::DrawIndexedPrimitivePointer(uint32_t mode, uint32_t count, uint32_t type,
                                                    const void* indices) {
     if (!BeginDraw()) return;
+    BindIndexBuffer(0);
     glDrawElements(mode, GLsizei(count), type, indices);
 }
 
 void GFXDeviceContext::DrawIndexedPrimitiveBuffer(uint32_t mode, size_t offset, uint32_t count, uint32_t type,
                                                   uint32_t buffer) {
     if (!BeginDraw()) return;
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffer);
+    BindIndexBuffer(buffer);
     glDrawElements(mode, GLsizei(count), type, reinterpret_cast<const void*>(offset));
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, 0);
 }
 
 bool GFXDeviceContext::BeginDraw() {
     if (!linkedProgram) return false;
+    SetupStreams();
+    SetupMatrices();
+    SetupTexCoords();
+    SetupMaterial();
+    SetupLights();
+    SetupConstants();
+    return true;
+}
+
+void GFXDeviceContext::BindVertexBuffer(uint32_t buffer) {
+    if (buffer != m_vertexBuffer) glBindBuffer(GL_ARRAY_BUFFER, buffer);
+    m_vertexBuffer = buffer;
+}
+
+void GFXDeviceContext::BindIndexBuffer(uint32_t buffer) {
+    if (buffer != m_indexBuffer) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffer);
+    m_indexBuffer = buffer;
+}
+
+void GFXDeviceContext::SetupStreams() {
     uint32_t usedStreams = 0;
-    GLuint boundBuffer = 0xFFFFFFFF;
     for (int i = 0; i < kStreamCount; ++i) {
         const Stream& stream = streams[i];
         if (!stream.buffer && !stream.pointer) continue;
-        if (stream.buffer != boundBuffer) glBindBuffer(GL_ARRAY_BUFFER, stream.buffer);
-        boundBuffer = stream.buffer;
+        usedStreams |= 1u << i;
+        if (stream == m_sentStreams[i]) continue;
+        BindVertexBuffer(stream.buffer);
         const uintptr_t start = stream.buffer ? 0 : reinterpret_cast<uintptr_t>(stream.pointer);
         const Attribute& attribute = kAttributes[i];
         glVertexAttribPointer(attribute.slot, attribute.size, attribute.type, attribute.normalized,
                               GLsizei(stream.stride), reinterpret_cast<const void*>(start + stream.offset));
-        usedStreams |= 1u << i;
+        m_sentStreams[i] = stream;
     }
     EnableStreams(usedStreams);
-    SetupMatrices();
-    SetupMaterial();
-    if (m_states[kLighting]) SetupLights();
-    SetupConstants();
-    return true;
 }
 
 void GFXDeviceContext::EnableStreams(uint32_t mask) {
@@ -279,75 +326,97 @@ void GFXDeviceContext::EnableStreams(uint32_t mask) {
 }
 
 void GFXDeviceContext::SetupMatrices() {
-    const int32_t* locations = linkedProgram->vertexLocations;
-    const Matrix44 modelView = viewMatrix * modelMatrix;
-    const Matrix44 modelViewProjection = projectionMatrix * modelView;
-    for (int row = 0; row < 4; ++row) {
-        SetUniformRow(locations[kVPModelViewProjRow0 + row], modelViewProjection, row);
-        SetUniformRow(locations[kVPModelViewRow0 + row], modelView, row);
-    }
-
-    const int32_t* normalRows = locations + kVPModelViewITRow0;
-    if (normalRows[0] >= 0 || normalRows[1] >= 0 || normalRows[2] >= 0) {
-        Matrix44 inverse = modelView;
-        inverse.Invert();
-        // The rows of the transpose are the columns.
-        for (int row = 0; row < 3; ++row) {
-            const float* column = &inverse.m[row * 4];
-            SetUniform(normalRows[row], column[0], column[1], column[2], column[3]);
+    const Uniforms uniforms = GetVertexUniforms(*linkedProgram);
+    if (uniforms.locations[kVPModelViewProjRow0] < 0) return;
+    float rows[kVPModelMatrixRow1 - kVPModelViewProjRow0][4];
+    float(*row)[4] = rows;
+    const auto addRows = [&row](const Matrix44& m, int count) {
+        for (int i = 0; i < count; ++i, ++row) {
+            for (int column = 0; column < 4; ++column) (*row)[column] = m[column * 4 + i];
         }
+    };
+    const Matrix44 modelView = viewMatrix * modelMatrix;
+    addRows(projectionMatrix * modelView, 4);
+    if (uniforms.locations[kVPModelViewITRow0] >= 0) {
+        // Normals stay upright on what is scaled unevenly: the inverse of the transpose, from its cofactors.
+        const Vector3 x = modelView.GetColumn(0), y = modelView.GetColumn(1), z = modelView.GetColumn(2);
+        const float determinant = x.Dot(y.Cross(z));
+        const float scale = determinant != 0 ? 1 / determinant : 1;
+        Matrix44 normalMatrix;
+        normalMatrix.SetColumn(0, y.Cross(z) * scale);
+        normalMatrix.SetColumn(1, z.Cross(x) * scale);
+        normalMatrix.SetColumn(2, x.Cross(y) * scale);
+        addRows(normalMatrix, 3);
     }
+    if (uniforms.locations[kVPModelViewRow0] >= 0) addRows(modelView, 4);
+    uniforms.Set(kVPModelViewProjRow0, rows[0], uint32_t(row - rows));
+}
 
+void GFXDeviceContext::SetupTexCoords() {
+    const Uniforms uniforms = GetVertexUniforms(*linkedProgram);
     for (int stage = 0; stage < 4; ++stage) {
         for (int row = 0; row < 4; ++row) {
-            SetUniformRow(locations[kVPTexGen + row * 4 + stage], stages[stage].generationMatrix, row);
+            uniforms.SetRow(kVPTexGen + row * 4 + stage, stages[stage].generationMatrix, row);
         }
         for (int row = 0; row < 2; ++row) {
-            SetUniformRow(locations[kVPTexMod + row * 4 + stage], stages[stage].textureMatrix, row);
+            uniforms.SetRow(kVPTexMod + row * 4 + stage, stages[stage].textureMatrix, row);
         }
     }
 }
 
 void GFXDeviceContext::SetupMaterial() {
-    const int32_t* locations = linkedProgram->vertexLocations;
-    SetUniformColor(locations[kVPEmissive], material.emissive, material.emissive.GetAlpha() / 255.f);
-    SetUniformColor(locations[kVPSpecular], material.specular, float(material.specularPower));
-    SetUniform(locations[kVPShininess], float(material.specularPower), 0, 0, 0);
+    const Uniforms uniforms = GetVertexUniforms(*linkedProgram);
+    uniforms.Set(kVPEmissive, GetRGB(material.emissive), material.emissive.GetAlpha() / 255.f);
+    uniforms.Set(kVPSpecular, GetRGB(material.specular), material.specularPower);
+    GetFragmentUniforms(*linkedProgram).Set(kFPSpecular, GetRGB(material.specular), material.specularPower);
 }
 
 void GFXDeviceContext::SetupLights() {
-    const int32_t* locations = linkedProgram->vertexLocations;
-    const auto setColor = [&](uint32_t slot, GFXColor color, float w) {
-        constexpr float kScale = 1 / (255.f * 255.f);
-        SetUniform(locations[kVPLight0Color + slot], color.GetRed() * material.diffuse.GetRed() * kScale,
-                   color.GetGreen() * material.diffuse.GetGreen() * kScale,
-                   color.GetBlue() * material.diffuse.GetBlue() * kScale, w);
-    };
-    uint32_t slot = 0;
-    for (const DirLight& light : dirLights) {
-        if (slot == kLightCount) return;
-        const Vector3 toLight = -viewMatrix.TransformVector33(light.direction).Normalize();
-        SetUniform(locations[kVPLight0Dir + slot], toLight, 0);
-        SetUniform(locations[kVPLight0Half + slot], (toLight + Vector3(0, 0, 1)).Normalize(), 0);
-        setColor(slot++, light.color, 0);
+    const Uniforms vertex = GetVertexUniforms(*linkedProgram);
+    const Uniforms fragment = GetFragmentUniforms(*linkedProgram);
+    if (lightCount > 0 && viewMatrix != m_eyeLightsView) {
+        m_eyeLightsView = viewMatrix;
+        // They are black, as no light is that comes here.
+        std::fill_n(m_eyeLights, kLightCount, EyeLight());
     }
-    for (const PntLight& light : pntLights) {
-        if (slot == kLightCount) return;
-        SetUniform(locations[kVPLight0Pos + slot], viewMatrix.TransformVector34(light.position),
-                   light.inverseRange);
-        setColor(slot++, light.color, light.inverseRange);
+    for (uint32_t i = 0; i < lightCount; ++i) {
+        const GFXLight& light = *lights[i];
+        const bool isDirectional = light.type == GFXLight::kDirectional;
+        EyeLight& eye = m_eyeLights[i];
+        if (light != eye.light) {
+            eye.light = light;
+            eye.vector = isDirectional ? -viewMatrix.TransformVector33(light.vector).Normalize()
+                                       : viewMatrix.TransformVector34(light.vector);
+            eye.half = (eye.vector + Vector3(0, 0, 1)).Normalize();
+        }
+
+        const Vector3 color = GetRGB(light.color) * GetRGB(material.diffuse);
+        if (isDirectional) {
+            vertex.Set(kVPLight0Dir + i, eye.vector, 0);
+            vertex.Set(kVPLight0Half + i, eye.half, 0);
+            vertex.Set(kVPLight0Color + i, color, 0);
+            fragment.Set(kFPLight0Dir + i, eye.vector, 0);
+            fragment.Set(kFPLight0Half + i, eye.half, 0);
+            fragment.Set(kFPLight0Color + i, color, 0);
+        } else {
+            vertex.Set(kVPLight0Pos + i, eye.vector, light.inverseRange);
+            vertex.Set(kVPLight0Color + i, color, light.inverseRange);
+            fragment.Set(kFPLight0Pos + i, eye.vector, light.inverseRange);
+            fragment.Set(kFPLight0Color + i, color, light.inverseRange);
+        }
     }
 }
 
 void GFXDeviceContext::SetupConstants() {
+    const Uniforms vertex = GetVertexUniforms(*linkedProgram);
+    const Uniforms fragment = GetFragmentUniforms(*linkedProgram);
     for (uint32_t i = m_vertexConstants.first; i < m_vertexConstants.end; ++i) {
         // All others were set above.
         const uint8_t semantic = m_vertexConstants.semantics[i];
         const bool isCallers = semantic == kVPModelMatrixRow1 || semantic == kVPHeightFogParams ||
                                (semantic >= kVPCustom0 && semantic < kVertexSemanticCount);
         if (!m_vertexConstants.dirty[i] || !isCallers) continue;
-        const GLint location = linkedProgram->vertexLocations[semantic];
-        if (location >= 0) glUniform4fv(location, 1, m_vertexConstants.values[i]);
+        vertex.Set(semantic, m_vertexConstants.values[i]);
     }
     m_vertexConstants.Clean();
 
@@ -359,8 +428,7 @@ void GFXDeviceContext::SetupConstants() {
     for (uint32_t i = m_fragmentConstants.first; i < m_fragmentConstants.end; ++i) {
         const uint8_t semantic = m_fragmentConstants.semantics[i];
         if (!m_fragmentConstants.dirty[i] || semantic >= kFragmentSemanticCount) continue;
-        const GLint location = linkedProgram->fragmentLocations[semantic];
-        if (location >= 0) glUniform4fv(location, 1, m_fragmentConstants.values[i]);
+        fragment.Set(semantic, m_fragmentConstants.values[i]);
     }
     m_fragmentConstants.Clean();
 }

@@ -122,12 +122,15 @@ bool CreateLinkedProgram(ProgramCache& cache, uint64_t key, const char* kind) {
     return true;
 }
 
-/// Hands the current context a pair that was built, or none.
-bool SelectProgram(const ProgramCache& cache, uint64_t key, bool isBuilt) {
+/// Hands the current context a pair, which `build` makes when it is asked for the first time.
+template <typename Build>
+bool SelectProgram(const ProgramCache& cache, uint64_t key, Build build) {
     GFXDeviceContext* const context = GFXDeviceContext::GetCurrent();
     if (!context) return false;
-    context->linkedProgram = isBuilt ? *cache.linkedPrograms.Get(key) : nullptr;
-    return isBuilt;
+    LinkedProgram* const* linked = cache.linkedPrograms.Get(key);
+    if (!linked && build()) linked = cache.linkedPrograms.Get(key);
+    context->linkedProgram = linked ? *linked : nullptr;
+    return context->linkedProgram;
 }
 
 }  // namespace
@@ -255,16 +258,18 @@ void GFXDevice::ReloadShaders() {
 
 bool GFXDevice::SetupSpecialLinkedProgram(uint32_t vertexID, uint32_t fragmentID) {
     const uint64_t key = LinkedProgram::GetKey(vertexID, fragmentID);
-    return SelectProgram(m_specialPrograms, key,
-                         CreateSpecialVertexProgram(vertexID) && CreateSpecialFragmentProgram(fragmentID) &&
-                             CreateSpecialLinkedProgram(key));
+    return SelectProgram(m_specialPrograms, key, [&] {
+        return CreateSpecialVertexProgram(vertexID) && CreateSpecialFragmentProgram(fragmentID) &&
+               CreateSpecialLinkedProgram(key);
+    });
 }
 
 bool GFXDevice::SetupGenericLinkedProgram(uint32_t vertexID, uint32_t fragmentID) {
     const uint64_t key = LinkedProgram::GetKey(vertexID, fragmentID);
-    return SelectProgram(m_genericPrograms, key,
-                         CreateGenericVertexProgram(vertexID) && CreateGenericFragmentProgram(fragmentID) &&
-                             CreateGenericLinkedProgram(key));
+    return SelectProgram(m_genericPrograms, key, [&] {
+        return CreateGenericVertexProgram(vertexID) && CreateGenericFragmentProgram(fragmentID) &&
+               CreateGenericLinkedProgram(key);
+    });
 }
 
 void GFXDevice::DumpProgramToFile(uint32_t id, const char* text, bool special, bool fragment) {
@@ -274,7 +279,9 @@ void GFXDevice::DumpProgramToFile(uint32_t id, const char* text, bool special, b
     String path;
     path.Format("%s/%c%c_%#.8x.txt", folder.GetText(), special ? 'S' : 'G', fragment ? 'F' : 'V', id);
     File file;
-    if (file.OpenForSave(path, false)) file << text;
+    file.OpenForSave(path, false);
+    file << text;
+    file.Close();
 }
 
 }  // namespace Corvane::EngineCore

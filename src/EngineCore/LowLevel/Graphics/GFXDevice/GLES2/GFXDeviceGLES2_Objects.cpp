@@ -11,9 +11,18 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-GLenum GetTarget(bool indices) {
-    return indices ? GL_ELEMENT_ARRAY_BUFFER : GL_ARRAY_BUFFER;
-}
+/// Binds a buffer for as long as it lives.
+class BoundBuffer {
+public:
+    BoundBuffer(uint32_t name, bool indices) : target(indices ? GL_ELEMENT_ARRAY_BUFFER : GL_ARRAY_BUFFER) {
+        glBindBuffer(target, name);
+        if (GFXDeviceContext* context = GFXDeviceContext::GetCurrent()) context->ForgetBoundBuffers();
+    }
+    BoundBuffer(const BoundBuffer&) = delete;
+    ~BoundBuffer() { glBindBuffer(target, 0); }
+
+    const GLenum target;
+};
 
 struct TextureFormat {
     GLenum format;
@@ -56,32 +65,30 @@ bool GFXDevice::CreateHardwareBuffer(uint32_t& name, bool indices, size_t size, 
     if (dynamic && !m_capabilities.dynamicHardwareBuffers) return false;
     glGenBuffers(1, &name);
     if (name == 0) return false;
-    const GLenum target = GetTarget(indices);
-    glBindBuffer(target, name);
-    glBufferData(target, GLsizeiptr(size), nullptr, dynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW);
-    glBindBuffer(target, 0);
+    const BoundBuffer buffer(name, indices);
+    glBufferData(buffer.target, GLsizeiptr(size), nullptr, dynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW);
     return true;
 }
 
 bool GFXDevice::UpdateHardwareBuffer(uint32_t name, bool indices, size_t offset, size_t size,
                                      const void* data, bool discard) {
     if (name == 0 || !data) return false;
-    const GLenum target = GetTarget(indices);
-    glBindBuffer(target, name);
+    const BoundBuffer buffer(name, indices);
     if (discard) {
         // New storage, so that the GL need not wait for draws that still read the old one.
         GLint wholeSize = 0, usage = 0;
-        glGetBufferParameteriv(target, GL_BUFFER_SIZE, &wholeSize);
-        glGetBufferParameteriv(target, GL_BUFFER_USAGE, &usage);
-        glBufferData(target, wholeSize, nullptr, GLenum(usage));
+        glGetBufferParameteriv(buffer.target, GL_BUFFER_SIZE, &wholeSize);
+        glGetBufferParameteriv(buffer.target, GL_BUFFER_USAGE, &usage);
+        glBufferData(buffer.target, wholeSize, nullptr, GLenum(usage));
     }
-    glBufferSubData(target, GLintptr(offset), GLsizeiptr(size), data);
-    glBindBuffer(target, 0);
+    glBufferSubData(buffer.target, GLintptr(offset), GLsizeiptr(size), data);
     return true;
 }
 
 void GFXDevice::DestroyHardwareBuffer(uint32_t name) {
-    if (name) glDeleteBuffers(1, &name);
+    if (name == 0) return;
+    glDeleteBuffers(1, &name);
+    if (GFXDeviceContext* context = GFXDeviceContext::GetCurrent()) context->ForgetStreams();
 }
 
 size_t GFXDevice::GetTextureLevelSize(ImageUtils::Format format, uint32_t width, uint32_t height) {
@@ -204,6 +211,8 @@ void GFXDevice::DrawPrimitives() {
         Log::Warning(Log::kRendering, "Bad Index Size");
         return;
     }
+    // Drivers read what isn't there.
+    if (m_indexSource->GetLargestIndex() >= m_vertexSource->GetCount()) return;
     uint32_t count = m_indexSource->GetDrawCount();
     if (m_shadowDrawing) count = std::min(count, m_indexSource->GetShadowDrawLimit());
     if (const uint32_t buffer = m_indexSource->GetDeviceBuffer()) {

@@ -8,15 +8,24 @@ namespace {
 
 /// Opens every special program.
 constexpr char kPrologue[] = R"(attribute vec4 aPosition;
-uniform vec4 uVPModelViewProjRow0;
-uniform vec4 uVPModelViewProjRow1;
-uniform vec4 uVPModelViewProjRow2;
-uniform vec4 uVPModelViewProjRow3;
+uniform vec4 uVPMatrices[11];
 
 vec4 Project(vec4 position)
 {
-    return vec4(dot(uVPModelViewProjRow0, position), dot(uVPModelViewProjRow1, position),
-                dot(uVPModelViewProjRow2, position), dot(uVPModelViewProjRow3, position));
+    return vec4(dot(uVPMatrices[0], position), dot(uVPMatrices[1], position),
+                dot(uVPMatrices[2], position), dot(uVPMatrices[3], position));
+}
+
+vec3 RotateNormal(vec3 normal)
+{
+    return vec3(dot(uVPMatrices[4].xyz, normal), dot(uVPMatrices[5].xyz, normal),
+                dot(uVPMatrices[6].xyz, normal));
+}
+
+vec4 ToEyeSpace(vec4 position)
+{
+    return vec4(dot(uVPMatrices[7], position), dot(uVPMatrices[8], position),
+                dot(uVPMatrices[9], position), dot(uVPMatrices[10], position));
 }
 )";
 
@@ -144,10 +153,6 @@ void main()
 )";
 
 constexpr char kShadowReceiver[] = R"(
-uniform vec4 uVPModelViewRow0;
-uniform vec4 uVPModelViewRow1;
-uniform vec4 uVPModelViewRow2;
-uniform vec4 uVPModelViewRow3;
 varying vec4 vEyePos;
 uniform vec4 uVPTexGen0Row0;
 uniform vec4 uVPTexGen0Row1;
@@ -177,17 +182,13 @@ varying vec4 vTexCoord3;
 #endif
 #ifdef NORMAL
 attribute vec3 aNormal;
-uniform vec4 uVPModelViewITRow0;
-uniform vec4 uVPModelViewITRow1;
-uniform vec4 uVPModelViewITRow2;
 varying vec3 vNormal;
 #endif
 
 void main()
 {
     gl_Position = Project(aPosition);
-    vEyePos = vec4(dot(uVPModelViewRow0, aPosition), dot(uVPModelViewRow1, aPosition),
-                   dot(uVPModelViewRow2, aPosition), dot(uVPModelViewRow3, aPosition));
+    vEyePos = ToEyeSpace(aPosition);
     vTexCoord0 = vec4(dot(uVPTexGen0Row0, aPosition), dot(uVPTexGen0Row1, aPosition),
                       dot(uVPTexGen0Row2, aPosition), dot(uVPTexGen0Row3, aPosition));
 #if MAPS > 1
@@ -203,8 +204,7 @@ void main()
                       dot(uVPTexGen3Row2, aPosition), dot(uVPTexGen3Row3, aPosition));
 #endif
 #ifdef NORMAL
-    vNormal = vec3(dot(uVPModelViewITRow0.xyz, aNormal), dot(uVPModelViewITRow1.xyz, aNormal),
-                   dot(uVPModelViewITRow2.xyz, aNormal));
+    vNormal = RotateNormal(aNormal);
 #endif
 }
 )";

@@ -52,9 +52,9 @@ void GenericVertexProgram::DeclareInputs() {
 }
 
 void GenericVertexProgram::DeclareUniforms() {
-    for (uint32_t row = 0; row < 4; ++row) DeclareUniform("uVPModelViewProjRow%u", row);
-    for (uint32_t row = 0; m_needsEyePos && row < 4; ++row) DeclareUniform("uVPModelViewRow%u", row);
-    for (uint32_t row = 0; m_needsNormal && row < 3; ++row) DeclareUniform("uVPModelViewITRow%u", row);
+    const uint32_t rows = m_needsEyePos ? 11 : m_needsNormal ? 7 : 4;
+    Add("PARAM uVPMatrices[%u]", rows);
+    m_freeUniforms -= std::min(rows, m_freeUniforms);
     if (m_config.bFog && m_config.bHeightFog) {
         DeclareUniform("uVPModelMatrixRow1");
         DeclareUniform("uVPHeightFogParams");
@@ -84,7 +84,7 @@ void GenericVertexProgram::DeclareUniform(const char* format, uint32_t first, ui
 }
 
 void GenericVertexProgram::DeclareLightUniforms() {
-    DeclareUniform("uVPSpecular");
+    if (!m_config.bNoSpecular) DeclareUniform("uVPSpecular");
     for (uint32_t light = 0; light < m_lights; ++light) {
         DeclareUniform("uVPLight%uColor", light);
         if (light >= m_config.nDirLights) {
@@ -92,7 +92,7 @@ void GenericVertexProgram::DeclareLightUniforms() {
             continue;
         }
         DeclareUniform("uVPLight%uDir", light);
-        DeclareUniform("uVPLight%uHalf", light);
+        if (!m_config.bNoSpecular) DeclareUniform("uVPLight%uHalf", light);
     }
 }
 
@@ -112,12 +112,17 @@ void GenericVertexProgram::DeclareTemporaries() {
     Add("ADDRESS rMatrix");
 }
 
-void GenericVertexProgram::Transform(const char* result, const char* rows, uint32_t count,
-                                     const char* vector) {
+void GenericVertexProgram::Transform(const char* result, Matrix matrix, uint32_t count, const char* vector) {
     // Directions have no fourth component.
     const char* const dotProduct = count == 3 ? "DP3" : "DP4";
     for (uint32_t row = 0; row < count; ++row) {
-        Add("%s %s.%c, %s%u, %s", dotProduct, result, "xyzw"[row], rows, row, vector);
+        Add("%s %s.%c, uVPMatrices[%u], %s", dotProduct, result, "xyzw"[row], matrix + row, vector);
+    }
+}
+
+void GenericVertexProgram::GenerateTexCoord(uint32_t stage, uint32_t count, const char* vector) {
+    for (uint32_t row = 0; row < count; ++row) {
+        Add("DP4 rTexCoord.%c, uVPTexGen%uRow%u, %s", "xyzw"[row], stage, row, vector);
     }
 }
 
@@ -137,18 +142,18 @@ const char* GenericVertexProgram::WriteSkin(const char* result, const char* dotP
 }
 
 void GenericVertexProgram::WritePositions() {
-    Transform("rClipPos", "uVPModelViewProjRow", 4, m_position);
+    Transform("rClipPos", kModelViewProj, 4, m_position);
     Add("MOV result.position, rClipPos");
     if (!m_needsEyePos) return;
-    Transform("rEyePos", "uVPModelViewRow", 4, m_position);
+    Transform("rEyePos", kModelView, 4, m_position);
     Add("MOV vEyePos, rEyePos");
 }
 
 void GenericVertexProgram::WriteNormals() {
-    Transform("rNormal", "uVPModelViewITRow", 3, m_normal);
+    Transform("rNormal", kModelViewIT, 3, m_normal);
     Add("NRM rNormal.xyz, rNormal.xyz");
     if (m_passesNormal) Add("MOV vNormal, rNormal");
-    if (m_config.bTangentSpace) Transform("vTangent", "uVPModelViewRow", 3, m_tangent);
+    if (m_config.bTangentSpace) Transform("vTangent", kModelView, 3, m_tangent);
 }
 
 void GenericVertexProgram::WriteFog() {
@@ -165,17 +170,15 @@ void GenericVertexProgram::WriteFog() {
 void GenericVertexProgram::WriteColor() {
     Add("MOV rColor, %s", m_config.bVertexColor ? "aColor" : "uVPEmissive");
     for (uint32_t light = 0; m_isLit && light < m_lights; ++light) {
-        AddLightFactors("uVP", light, light >= m_config.nDirLights, "rEyePos", true);
+        AddLightFactors("uVP", light, light >= m_config.nDirLights, "rEyePos", !m_config.bNoSpecular);
         Add("MAD rColor.xyz, uVPLight%uColor, rTmp.x, rColor", light);
-        Add("MAD rColor.xyz, uVPSpecular, rTmp.y, rColor");
+        if (!m_config.bNoSpecular) Add("MAD rColor.xyz, uVPSpecular, rTmp.y, rColor");
     }
     Add("MOV rColor.w, %s", m_config.bVertexAlpha ? "aColor.w" : "1.0");
     Add("MOV vColor, rColor");
 }
 
 void GenericVertexProgram::WriteTexCoord(uint32_t stage) {
-    char rows[32];
-    std::snprintf(rows, sizeof rows, "uVPTexGen%uRow", stage);
     const char* coordinates = "rTexCoord";
     switch (m_config.aTexGenMode[stage]) {
         case VPUConfig::kVertexSet:
@@ -187,10 +190,10 @@ void GenericVertexProgram::WriteTexCoord(uint32_t stage) {
         case VPUConfig::kObjectLinear:
             Add("MOV rTexCoord.z, 0.0");
             Add("MOV rTexCoord.w, 1.0");
-            Transform("rTexCoord", rows, 2, m_position);
+            GenerateTexCoord(stage, 2, m_position);
             break;
         case VPUConfig::kEyeLinear:
-            Transform("rTexCoord", rows, 4, "rEyePos");
+            GenerateTexCoord(stage, 4, "rEyePos");
             break;
     }
     Add("MOV vTexCoord%u, %s", stage, coordinates);

@@ -15,6 +15,8 @@ private:
     /// Texture units beyond have no coordinates of their own.
     static constexpr uint32_t kStages = 4;
     static constexpr uint32_t kMaxMatrices = 64;
+    /// Where a matrix begins among the rows that change with every object.
+    enum Matrix : uint32_t { kModelViewProj = 0, kModelViewIT = 4, kModelView = 7 };
 
     bool Generates(VPUConfig::TexGenMode mode) const;
 
@@ -26,7 +28,7 @@ private:
     void DeclareTemporaries();
 
     /// Multiplies a vector by the first rows of a matrix.
-    void Transform(const char* result, const char* rows, uint32_t count, const char* vector);
+    void Transform(const char* result, Matrix matrix, uint32_t count, const char* vector);
     /// Gives back the name of the result.
     const char* WriteSkin(const char* result, const char* dotProduct, const char* source);
     void WritePositions();
@@ -34,6 +36,7 @@ private:
     void WriteFog();
     void WriteColor();
     void WriteTexCoord(uint32_t stage);
+    void GenerateTexCoord(uint32_t stage, uint32_t count, const char* vector);
     void WriteSphereMapCoord();
     const char* GetVertexSet(uint32_t stage) const;
 

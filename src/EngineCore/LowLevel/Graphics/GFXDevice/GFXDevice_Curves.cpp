@@ -1,0 +1,74 @@
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+
+#include <algorithm>
+
+#include "EngineCore/LowLevel/Graphics/GFXCurve.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+// Special programs.
+constexpr uint32_t kColoredVertices = 4;
+constexpr uint32_t kPlainColor = 59;
+
+constexpr uint32_t kStepsPerPoint = 8;
+
+/// As in the format `GFXVertexBuffer::kPC`.
+struct Vertex {
+    Vector3 position;
+    uint32_t color;
+};
+
+}  // namespace
+
+bool GFXDevice::DrawCurveBegin() {
+    GFXDeviceContext* context = GFXDeviceContext::GetCurrent();
+    if (!context) return false;
+    context->Reset();
+    ReleaseSources();
+    SetupViewport(1);
+    SetPrimitiveType(kLineStrip);
+    context->projectionMatrix = m_projMatrix;
+    context->viewMatrix = m_viewMatrix;
+    context->SetRenderState(GFXDeviceContext::kDepthTest, 1);
+    context->SetRenderState(GFXDeviceContext::kBlending, 1);
+    return SetupSpecialLinkedProgram(kColoredVertices, kPlainColor);
+}
+
+void GFXDevice::DrawCurveEnd() {
+    ReleaseSources();
+    if (GFXDeviceContext* context = GFXDeviceContext::GetCurrent()) context->Reset();
+}
+
+void GFXDevice::DrawCurve(const GFXCurve& curve, bool additive, float opacity) {
+    GFXDeviceContext* context = GFXDeviceContext::GetCurrent();
+    const Array<Vector3>& points = curve.curve.GetPoints();
+    if (!context || points.GetCount() < 2 ||
+        (curve.startColor.GetAlpha() == 0 && curve.endColor.GetAlpha() == 0))
+        return;
+    const bool isLinear = curve.curve.GetType() == Curve3::kPolyLine;
+    const uint32_t last = (points.GetCount() - 1) * (isLinear ? 1 : kStepsPerPoint);
+    GFXVertexRing* ring = CheckScratchBuffer(kCurveBuffer, std::max(512u, last + 2));
+    auto* vertex = ring ? reinterpret_cast<Vertex*>(ring->BeginBatch(last + 1)) : nullptr;
+    if (!vertex) return;
+    for (uint32_t i = 0; i <= last; ++i) {
+        const float t = float(i) / float(last);
+        GFXColor color = curve.startColor;
+        color.FadeToColor(curve.endColor, t);
+        color.ScaleAF(opacity);
+        *vertex++ = {isLinear ? points[i] : curve.curve.Evaluate(t), GFX2DCanvas::PackColor(color)};
+    }
+    ring->EndBatch();
+
+    context->modelMatrix = m_modelMatrix;
+    context->SetRenderState(GFXDeviceContext::kDestinationBlend,
+                            additive ? GFXDeviceContext::kOne : GFXDeviceContext::kOneMinusSourceAlpha);
+    GFXVertexBuffer* buffer = ring->GetBuffer();
+    context->SetStream(GFXDeviceContext::kPositionStream, buffer, GFXVertexBuffer::kPosition);
+    context->SetStream(GFXDeviceContext::kColorStream, buffer, GFXVertexBuffer::kColor);
+    SetVertexSource(buffer);
+    DrawPrimitives();
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,192 @@
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "EngineCore/LowLevel/Core/Math.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+using Vertex = GFX2DCanvas::Vertex;
+
+/// Draws the lines of one text. All lengths are in pixels, but for the font's, which are in glyph heights.
+class TextPainter {
+public:
+    TextPainter(GFX2DCanvas& canvas, GFXFont& font, const GFX2DText& text)
+        : m_canvas(canvas),
+          m_font(font),
+          m_text(text),
+          m_min(canvas.ToPixels(text.min)),
+          m_max(canvas.ToPixels(text.max)),
+          m_turn(canvas, (m_min + m_max) * 0.5f, text.rotation),
+          m_height(text.style.height * (m_max.y - m_min.y)),
+          m_unit(m_height * canvas.GetStretch()),
+          m_pictureHeight(font.GetPictureHeight(m_height)),
+          m_placesPerPixel(float(font.GetPlacesPerPixel(m_pictureHeight))),
+          m_color(GFX2DCanvas::PackColor(text.color)) {
+        // Pictures that have the right size are drawn texel by pixel, even if the height is a fraction off.
+        const bool isExact = std::abs(float(m_pictureHeight) - m_height) <= 0.5f && canvas.GetStretch() == 1;
+        m_pictureScale =
+            isExact ? Vector2(float(m_pictureHeight), float(m_pictureHeight)) : Vector2(m_unit, m_height);
+        m_isAligned = isExact && m_turn.IsNone();
+        m_bottom = m_min.y + text.cropBottom * (m_max.y - m_min.y);
+        m_top = m_max.y - text.cropTop * (m_max.y - m_min.y);
+    }
+
+    /// In box heights.
+    float GetBoxWidth() const {
+        return (m_max.x - m_min.x) / m_canvas.GetStretch() * Math::InvIfNotNull(m_max.y - m_min.y);
+    }
+    void Draw(Array<uint16_t>& glyphs, std::span<const GFXFont::TextLine> lines, uint32_t cursor) {
+        const float pitch = m_height * (1 + m_text.style.lineSpacing);
+        const float textHeight = m_height + pitch * float(lines.size() - 1);
+        float bottom = m_max.y - m_height;
+        if (m_text.alignmentV == GFX2DText::kCenter) bottom -= (m_max.y - m_min.y - textHeight) / 2;
+        for (uint32_t i = 0; i < lines.size(); ++i, bottom -= pitch) {
+            const GFXFont::TextLine& line = lines[i];
+            const bool hasCursor = m_text.cursor != GFX2DText::kNoCursor && cursor >= line.first &&
+                                   (i + 1 == lines.size() || cursor < lines[i + 1].first);
+            // Accents may stand out at the top.
+            const bool isVisible = bottom < m_canvas.GetSize().y && bottom + m_height * 1.5f > 0;
+            if (!isVisible && m_turn.IsNone()) continue;
+            const uint32_t place = hasCursor ? std::min(cursor - line.first, line.count) : line.count + 1;
+            DrawLine(glyphs.GetData() + line.first, line, bottom, place);
+        }
+    }
+
+private:
+    void DrawLine(uint16_t* glyphs, const GFXFont::TextLine& line, float bottom, uint32_t cursor) {
+        const GFXFont::TextStyle& style = m_text.style;
+        m_font.ConvertGlyphListToCursive(glyphs, line.count);
+        if (style.rightToLeft && m_font.ConvertGlyphListToRTL(glyphs, line.count) && cursor <= line.count)
+            cursor = line.count - cursor;
+
+        float x = m_min.x, wordSpacing = 0, cursorX = 0;
+        const float room =
+            m_max.x - m_min.x - m_font.ComputeGlyphListWidth(glyphs, line.count, style) * m_unit;
+        if (m_text.alignmentH == GFX2DText::kCenter) x += room / 2;
+        if (m_text.alignmentH == GFX2DText::kRight) x += room;
+        if (m_text.alignmentH == GFX2DText::kJustify && !line.endsParagraph) {
+            const auto spaces = std::count(glyphs, glyphs + line.count, ' ');
+            if (spaces) wordSpacing = room / float(spaces);
+        }
+
+        const float y = m_isAligned ? std::floor(bottom + 0.5f) : bottom;
+        for (uint32_t i = 0; i < line.count; ++i) {
+            if (i == cursor) cursorX = x;
+            DrawGlyph(glyphs[i], {x, y});
+            const float width = style.fixedWidth ? 1 : m_font.GetGlyphWidth(glyphs[i]);
+            x += (width + style.letterSpacing) * m_unit;
+            if (glyphs[i] == ' ') x += wordSpacing;
+        }
+        if (cursor <= line.count) DrawCursor(cursor < line.count ? cursorX : x, y);
+    }
+
+    void DrawGlyph(uint16_t glyph, Vector2 pen) {
+        uint32_t place = 0;
+        if (m_isAligned) {
+            if (!(pen.x > -2 * m_height && pen.x < m_canvas.GetSize().x)) return;
+            const float x = std::floor(pen.x * m_placesPerPixel + 0.5f) / m_placesPerPixel;
+            pen.x = std::floor(x);
+            place = uint32_t((x - pen.x) * m_placesPerPixel);
+        }
+        const GFXGlyphPicture picture = m_font.GetGlyphPicture(glyph, m_pictureHeight, place);
+        if (!picture.texture) return;
+        Vector2 min = pen + picture.min * m_pictureScale, max = pen + picture.max * m_pictureScale;
+        Vector2 textureMin = picture.textureMin, textureMax = picture.textureMax;
+        const float texturePerPixel = (textureMax.y - textureMin.y) / (max.y - min.y);
+        if (m_text.cropBottom > 0 && min.y < m_bottom) {
+            textureMin.y += (m_bottom - min.y) * texturePerPixel;
+            min.y = m_bottom;
+        }
+        if (m_text.cropTop > 0 && max.y > m_top) {
+            textureMax.y -= (max.y - m_top) * texturePerPixel;
+            max.y = m_top;
+        }
+        if (min.y >= max.y) return;
+
+        if (picture.texture != m_texture) SetTexture(picture.texture);
+        Vertex* corner = m_canvas.AddQuad();
+        corner[0] = {m_turn(min), m_color, textureMin};
+        corner[1] = {m_turn({max.x, min.y}), m_color, {textureMax.x, textureMin.y}};
+        corner[2] = {m_turn(max), m_color, textureMax};
+        corner[3] = {m_turn({min.x, max.y}), m_color, {textureMin.x, textureMax.y}};
+    }
+
+    void DrawCursor(float x, float y) {
+        m_canvas.SetLook({});
+        m_texture = nullptr;
+        const uint32_t color = GFX2DCanvas::PackColor(m_text.cursorColor);
+        x = std::floor(x + 0.5f);
+        Vertex* corner = m_canvas.AddQuad();
+        for (const Vector2& point :
+             {Vector2(x, y), Vector2(x + 1, y), Vector2(x + 1, y + m_height), Vector2(x, y + m_height)}) {
+            *corner++ = {m_turn(point), color, {0, 0}};
+        }
+    }
+
+    void SetTexture(GFXTexture* texture) {
+        m_texture = texture;
+        const bool isDynamic = m_font.GetFontType() == GFXFont::kDynamic;
+        GFX2DCanvas::Look look = {.texture = texture, .hasWhiteCorner = isDynamic};
+        // Between glyphs, nothing may be multiplied.
+        if (m_text.blendMode != GFX2DShape::kModulate) look.blendMode = m_text.blendMode;
+        look.sampling.wrapU = look.sampling.wrapV = GFXDeviceContext::kClampToEdge;
+        look.sampling.minFilter = m_text.antialiased && !isDynamic ? GFXDeviceContext::kMinLinearLinearMipmap
+                                                                   : GFXDeviceContext::kMinLinear;
+        look.sampling.magFilter = GFXDeviceContext::kMagLinear;
+        m_canvas.SetLook(look);
+    }
+
+    GFX2DCanvas& m_canvas;
+    GFXFont& m_font;
+    const GFX2DText& m_text;
+    const Vector2 m_min;
+    const Vector2 m_max;
+    const GFX2DCanvas::Turn m_turn;
+    /// Of a glyph.
+    const float m_height;
+    /// A width of 1.
+    const float m_unit;
+    const uint32_t m_pictureHeight;
+    const float m_placesPerPixel;
+    Vector2 m_pictureScale;
+    bool m_isAligned;
+    /// What is beyond is cut away.
+    float m_bottom;
+    float m_top;
+    const uint32_t m_color;
+    /// Of the last glyph.
+    const GFXTexture* m_texture = nullptr;
+};
+
+}  // namespace
+
+bool GFXDevice::Draw2DText(const GFX2DText& text) {
+    if (!m_canvas.IsOpen()) return false;
+    GFXFont* const font = text.font ? text.font : m_defaultFont.Get();
+    if (!font || !font->IsDrawable()) return false;
+
+    TextPainter painter(m_canvas, *font, text);
+    uint32_t cursor = text.cursor;
+    font->ConvertTextToGlyphList(text.text, text.style.utf8, m_textGlyphs, cursor);
+    const auto breakLines = [&](bool clip) {
+        return font->ComputeGlyphListBreaks(m_textGlyphs, text.style, painter.GetBoxWidth(), clip,
+                                            m_textLines);
+    };
+    const bool isWhole = breakLines(true);
+    const uint32_t room = m_textLines.GetCount();
+    uint32_t end = room;
+    // Who types must see where: the cursor's line is the last one, if it is not among the first.
+    if (!isWhole && text.cursor != GFX2DText::kNoCursor) {
+        breakLines(false);
+        while (end < m_textLines.GetCount() && m_textLines[end].first <= cursor) ++end;
+    }
+    painter.Draw(m_textGlyphs, {m_textLines.begin() + (end - room), room}, cursor);
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

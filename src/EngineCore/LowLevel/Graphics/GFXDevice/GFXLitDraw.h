@@ -1,0 +1,82 @@
+#pragma once
+
+#include <span>
+
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXMaterialOverrides.h"
+
+namespace Corvane::EngineCore {
+
+/// One call of `GFXDevice::Draw`. What material, overrides and settings come to is found once; then the
+/// geometry is drawn pass after pass, each with as many lights as the programs take, and once more for each
+/// projector.
+class GFXLitDraw {
+public:
+    /// The settings must have a material.
+    GFXLitDraw(GFXDevice& device, GFXDeviceContext& context, const GFXDrawSettings& settings);
+    /// False when there is no program for it, not even with one light at a time.
+    bool Draw();
+
+private:
+    using Context = GFXDeviceContext;
+    using Map = GFXMaterial::Map;
+    using Lights = std::span<const GFXLight* const>;
+    /// Where the light is that was computed before. It takes the place of the ambient light.
+    enum PreLight : uint8_t { kNoPreLight, kInColors, kInLightMap };
+
+    /// False when a pass has no program.
+    bool DrawLights();
+    bool LowerLightLimits();
+    void DrawProjector(const GFXProjector& projector);
+    bool DrawPass(Lights dirLights, Lights pointLights, bool isAdditive);
+
+    bool HasMap(Map map) const { return m_overrides.maps[map] || m_material.maps[map]; }
+    /// Never null: a white one stands in for a texture that isn't there.
+    const GFXSurface* FindTexture(Map map) const;
+    uint8_t GetEffectType() const;
+    PreLight FindPreLight() const;
+
+    void SetupPlacement();
+    void SetupBlending();
+    void SetupLight(Lights dirLights, Lights pointLights);
+    void SetupConfigs();
+    void SetupConstants();
+    void SetupStreams();
+    void SetupStream(Context::StreamType type, const GFXVertexBuffer* source,
+                     GFXVertexBuffer::Component component);
+
+    void SetupMaps();
+    void SetupMap(uint32_t unit, Map map);
+    void SetupMapping(uint32_t unit, Map map);
+    void SetupCoordinates(uint32_t unit, GFXMaterial::TextureMappingModifier::MappingType type);
+    void SetupLightMap();
+    void SetupProjection(const GFXProjector& projector);
+
+    GFXDevice& m_device;
+    Context& m_context;
+    const GFXDrawSettings& m_settings;
+    const GFXMaterial& m_material;
+    const GFXMaterialOverrides& m_overrides;
+
+    // For all passes.
+
+    const float m_opacity;
+    const float m_effectIntensity;
+    const float m_normalIntensity;
+    const GFXColor m_diffuse;
+    const GFXColor m_specular;
+    // Whether there is one for each vertex.
+    const bool m_hasColors;
+    const bool m_hasTangents;
+    const PreLight m_preLight;
+
+    // For the pass that is being set up.
+
+    /// Adds its light to what earlier passes have drawn.
+    bool m_isAdditive = false;
+    const GFXProjector* m_projector = nullptr;
+    VPUConfig m_vertex;
+    FPUConfig m_fragment;
+};
+
+}  // namespace Corvane::EngineCore

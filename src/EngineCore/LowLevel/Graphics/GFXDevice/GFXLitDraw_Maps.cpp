@@ -1,0 +1,201 @@
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXLitDraw.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "EngineCore/LowLevel/Core/Math.h"
+#include "EngineCore/LowLevel/Graphics/GFXTexture.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+using Context = GFXDeviceContext;
+using Modifier = GFXMaterial::TextureMappingModifier;
+
+constexpr uint8_t kWraps[] = {Context::kRepeat, Context::kClampToEdge, Context::kMirroredRepeat};
+
+struct Filtering {
+    uint8_t minFilter;
+    uint8_t magFilter;
+};
+
+constexpr Filtering kFilterings[] = {
+    {Context::kMinNearestNearestMipmap, Context::kMagNearest},
+    {Context::kMinLinearNearestMipmap, Context::kMagLinear},
+    {Context::kMinLinearLinearMipmap, Context::kMagLinear},
+    {Context::kMinNearest, Context::kMagNearest},
+    {Context::kMinLinear, Context::kMagLinear},
+};
+
+/// From the screen, -1 to 1, to texture coordinates, 0 to 1, of the part of them that the screen shows.
+Matrix44 GetScreenToMap(const Vector2& offset, const Vector2& scale) {
+    Matrix44 matrix;
+    matrix[0] = 0.5f * scale.x;
+    matrix[5] = 0.5f * scale.y;
+    matrix[12] = 0.5f * scale.x + offset.x;
+    matrix[13] = 0.5f * scale.y + offset.y;
+    return matrix;
+}
+
+/// Scales, then moves; with an angle, moves first, then turns and scales around a pivot.
+Matrix44 GetMappingMatrix(const GFXMaterialOverrides::Mapping& mapping, const Vector2& translation,
+                          const Vector2& scale) {
+    Matrix44 matrix;
+    const bool isTurned = std::abs(mapping.angle) >= Math::kEpsilon;
+    const float cosine = isTurned ? std::cos(mapping.angle) : 1,
+                sine = isTurned ? std::sin(mapping.angle) : 0;
+    matrix[0] = scale.x * cosine;
+    matrix[4] = scale.x * sine;
+    matrix[1] = scale.y * -sine;
+    matrix[5] = scale.y * cosine;
+    if (isTurned) {
+        const Vector2 fromPivot = translation - mapping.pivot;
+        matrix[12] = mapping.pivot.x + matrix[0] * fromPivot.x + matrix[4] * fromPivot.y;
+        matrix[13] = mapping.pivot.y + matrix[1] * fromPivot.x + matrix[5] * fromPivot.y;
+    } else {
+        matrix[12] = translation.x;
+        matrix[13] = translation.y;
+    }
+    return matrix;
+}
+
+void SetRow(Matrix44& matrix, int row, const Matrix44& source, int sourceRow) {
+    for (int column = 0; column < 16; column += 4) matrix[column + row] = source[column + sourceRow];
+}
+
+}  // namespace
+
+const GFXSurface* GFXLitDraw::FindTexture(Map map) const {
+    for (const GFXTextureMap* choice : {&m_overrides.maps[map], &m_material.maps[map]}) {
+        const GFXTexture* texture = choice->GetTexture(m_device.GetTime());
+        if (texture && texture->GetDeviceTexture()) return texture;
+    }
+    return &m_device.GetDummyTexture();
+}
+
+void GFXLitDraw::SetupMaps() {
+    // In the order in which the programs count them.
+    uint32_t unit = 0;
+    if (m_fragment.bLightMap) {
+        SetupLightMap();
+        unit = 1;
+    }
+    switch (m_fragment.nEffectType) {
+        case FPUConfig::kNoBaseMap:
+            break;
+        case FPUConfig::kBaseOnly:
+            SetupMap(unit++, GFXMaterial::kBaseMap);
+            break;
+        case FPUConfig::kDistortion:
+        case FPUConfig::kParallax:
+            SetupMap(unit++, GFXMaterial::kEffectMap);
+            SetupMap(unit++, GFXMaterial::kBaseMap);
+            break;
+        default:
+            SetupMap(unit++, GFXMaterial::kBaseMap);
+            SetupMap(unit++, GFXMaterial::kEffectMap);
+    }
+    if (m_fragment.bNormalMap) {
+        Context::Stage& stage = m_context.stages[unit];
+        SetupMap(unit++, GFXMaterial::kNormalMap);
+        // Steps between normals would show in the light.
+        stage.minFilter = Context::kMinLinearLinearMipmap;
+        stage.magFilter = Context::kMagLinear;
+    }
+    if (m_fragment.bSpecularMap) SetupMap(unit, GFXMaterial::kSpecularMap);
+}
+
+void GFXLitDraw::SetupMap(uint32_t unit, Map map) {
+    Context::Stage& stage = m_context.stages[unit];
+    stage.texture = FindTexture(map)->GetDeviceTexture();
+    // Files may have any number there.
+    const size_t wrap = std::min<size_t>(m_material.textureAddressingMode, std::size(kWraps) - 1);
+    const size_t filtering = std::min<size_t>(m_material.textureFilteringMode, std::size(kFilterings) - 1);
+    stage.wrapU = stage.wrapV = kWraps[wrap];
+    stage.minFilter = kFilterings[filtering].minFilter;
+    stage.magFilter = kFilterings[filtering].magFilter;
+    stage.anisotropy = stage.magFilter == Context::kMagLinear ? m_device.GetAnisotropyLevel() : 1;
+    if (map <= GFXMaterial::kEffectMap) SetupMapping(unit, map);
+}
+
+void GFXLitDraw::SetupMapping(uint32_t unit, Map map) {
+    const GFXMaterialOverrides::Mapping& mapping = m_overrides.mappings[map];
+    Vector2 translation = mapping.offset, scale = mapping.scale;
+    if (const std::optional<Modifier>& modifier = m_material.modifiers[map]) {
+        SetupCoordinates(unit, modifier->mappingType);
+        if (map == GFXMaterial::kBaseMap)
+            m_fragment.bBaseProjective = modifier->mappingType == Modifier::kScreen;
+        else
+            m_fragment.bEffectProjective = modifier->mappingType == Modifier::kScreen;
+        if (modifier->animationFlags) {
+            const auto getValue = [&](Modifier::Animation animation) {
+                return modifier->GetValue(animation, m_device.GetTime());
+            };
+            translation += {getValue(Modifier::kTranslationU), getValue(Modifier::kTranslationV)};
+            scale = scale * Vector2(getValue(Modifier::kScaleU), getValue(Modifier::kScaleV));
+        }
+    }
+    if (translation == Vector2(0, 0) && scale == Vector2(1, 1) && std::abs(mapping.angle) < Math::kEpsilon)
+        return;
+    m_context.stages[unit].textureMatrix = GetMappingMatrix(mapping, translation, scale);
+    m_vertex.aTexMatrix[unit] = 1;
+}
+
+void GFXLitDraw::SetupCoordinates(uint32_t unit, Modifier::MappingType type) {
+    /// The axes that become u and v.
+    struct Plane {
+        uint8_t u, v;
+    };
+    constexpr Plane kPlanes[] = {{0, 1}, {1, 2}, {0, 2}};
+
+    Matrix44& generation = m_context.stages[unit].generationMatrix;
+    if (type == Modifier::kSphereMap) {
+        m_vertex.aTexGenMode[unit] = VPUConfig::kSphereMap;
+    } else if (type == Modifier::kScreen) {
+        m_vertex.aTexGenMode[unit] = VPUConfig::kEyeLinear;
+        generation = GetScreenToMap(m_device.m_tileOffset, m_device.m_tileScale) * m_device.m_projMatrix;
+    } else if (type >= Modifier::kWorldXY && type <= Modifier::kObjectXZ) {
+        const bool isWorld = type <= Modifier::kWorldXZ;
+        const Plane plane = kPlanes[type - (isWorld ? Modifier::kWorldXY : Modifier::kObjectXY)];
+        const Matrix44 source = isWorld ? m_device.m_modelMatrix : Matrix44();
+        m_vertex.aTexGenMode[unit] = VPUConfig::kObjectLinear;
+        SetRow(generation, 0, source, plane.u);
+        SetRow(generation, 1, source, plane.v);
+    }
+}
+
+void GFXLitDraw::SetupLightMap() {
+    Context::Stage& stage = m_context.stages[0];
+    stage.texture = m_settings.lightMap->GetDeviceTexture();
+    stage.wrapU = stage.wrapV = Context::kClampToEdge;
+    stage.minFilter = Context::kMinLinear;
+    stage.magFilter = Context::kMagLinear;
+    stage.anisotropy = 1;
+    if (m_device.m_lightMapOffset == Vector2(0, 0) && m_device.m_lightMapScale == Vector2(1, 1)) return;
+    stage.textureMatrix = GetMappingMatrix({}, m_device.m_lightMapOffset, m_device.m_lightMapScale);
+    m_vertex.aTexMatrix[0] = 1;
+}
+
+void GFXLitDraw::SetupProjection(const GFXProjector& projector) {
+    // The picture, seen from the projector.
+    m_context.stages[0].generationMatrix = GetScreenToMap({0, 0}, {1, 1}) * projector.projectionMatrix *
+                                           projector.viewMatrix * m_device.m_viewMatrixInv;
+
+    // Its attenuation goes from near to far within the first and the last row, which are transparent. The
+    // projector looks along its negative z axis.
+    Context::Stage& stage = m_context.stages[1];
+    const float length = projector.far - projector.near, padding = length / GFXDevice::kAttenuationSize;
+    const float scale = Math::InvIfNotNull(length + 2 * padding);
+    Matrix44& generation = stage.generationMatrix;
+    SetRow(generation, 1, projector.viewMatrix * m_device.m_modelMatrix, 2);
+    for (int column = 0; column < 16; column += 4) {
+        generation[column] = 0;
+        generation[column + 1] *= -scale;
+    }
+    generation[13] += (padding - projector.near) * scale;
+    stage.minFilter = Context::kMinNearest;
+    stage.magFilter = Context::kMagNearest;
+}
+
+}  // namespace Corvane::EngineCore
