@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+
+#include "EngineCore/HighLevel/HUD/HUDProperties.h"
+#include "EngineCore/LowLevel/Core/HashTable.h"
+#include "EngineCore/LowLevel/Resource/Resource.h"
+
+namespace Corvane::EngineCore {
+
+/// A piece of interface from which `HUDTree::InstanciateTemplate` makes copies. Its members name each other.
+class HUDTemplate final : public Allocated<Memory::kGeneral>, public Resource {
+public:
+    struct ElementDesc : HUDProperties {
+        /// A container's name, or empty.
+        String parent;
+        // Names of actions, or empty.
+        String onGainFocus;
+        String onLoseFocus;
+        String onMouseEnter;
+        String onMouseLeave;
+        /// As `typeAction1` and `typeAction2` of components.
+        String typeAction1;
+        String typeAction2;
+        uint8_t checkFlags = 0;  ///< kept as stored
+    };
+    struct ActionDesc {
+        /// One command each: "<%d>" with its code, then for each argument "<%d,%d>" with its type and length,
+        /// and its text.
+        Array<String> commands;
+        String note;
+    };
+    struct TimerDesc {
+        uint32_t period = 0;  ///< milliseconds
+        String action;
+    };
+
+    static bool Create(HUDTemplate** out);
+
+    /// Called when an instance is complete; empty for none.
+    String initialAction;
+    StringHashTable<std::shared_ptr<const ElementDesc>> elementDescs;
+    StringHashTable<ActionDesc> actionDescs;
+    StringHashTable<TimerDesc> timerDescs;
+
+    bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override;
+    bool Load() override;
+    bool Save() override;
+
+private:
+    HUDTemplate();
+};
+
+}  // namespace Corvane::EngineCore

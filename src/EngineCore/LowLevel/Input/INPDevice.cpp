@@ -1,0 +1,98 @@
+#include "EngineCore/LowLevel/Input/INPDevice.h"
+
+#include <SDL.h>
+
+#include <utility>
+
+namespace Corvane::EngineCore {
+
+INPDevice::INPDevice() {
+    s_instance = this;
+    m_mouseEvents.Create(kQueueCapacity);
+    m_keyboardEvents.Create(kQueueCapacity);
+    // SDL forgets its watches when the last user of its events is gone.
+    SDL_InitSubSystem(SDL_INIT_EVENTS);
+    SDL_InitSubSystem(SDL_INIT_JOYSTICK);
+    SDL_AddEventWatch(NoteEvent, this);
+}
+
+INPDevice::~INPDevice() {
+    SDL_DelEventWatch(NoteEvent, this);
+    if (m_joystick) SDL_JoystickClose(m_joystick);
+    SDL_QuitSubSystem(SDL_INIT_JOYSTICK);
+    SDL_QuitSubSystem(SDL_INIT_EVENTS);
+    s_instance = nullptr;
+}
+
+void INPDevice::SetWindow(void* window, uint16_t left, uint16_t top, uint16_t width, uint16_t height) {
+    const uint32_t id = window ? SDL_GetWindowID(static_cast<SDL_Window*>(window)) : 0;
+    // The old window's releases are not for this device any more.
+    if (std::exchange(m_windowID, id) != id) Reset();
+    m_windowOrigin = Vector2(left, top);
+    m_windowSize = Vector2(width, height);
+}
+
+void INPDevice::Reset() {
+    m_keysDown.Clear();
+    m_pressedKeys.RemoveAll(true);
+    m_keyboardEvents.Empty();
+    m_mouseButtons = 0;
+}
+
+void INPDevice::Update() {
+    m_mouseWheel = std::exchange(m_nextMouseWheel, 0);
+    m_changedKeys.Clear();
+    if (!std::exchange(m_areKeysTaken, false)) DropKeyboardEvents();
+    while (m_mouseEvents.GetCount() > 0) {
+        const MouseEvent event = m_mouseEvents[0];
+        m_mouseEvents.Pop();
+        m_mousePos = event.position;
+        if (event.type == MouseEvent::kMove) continue;
+        m_mouseButtons = event.type == MouseEvent::kPress;
+        break;
+    }
+    UpdateJoypad();
+}
+
+void INPDevice::UpdateJoypad() {
+    // It may come and go at any time.
+    if (m_joystick && !SDL_JoystickGetAttached(m_joystick))
+        SDL_JoystickClose(std::exchange(m_joystick, nullptr));
+    if (!m_joystick && SDL_NumJoysticks() > 0) m_joystick = SDL_JoystickOpen(0);
+    if (!m_joystick) return;
+    const auto getAxis = [this](int axis) { return float(SDL_JoystickGetAxis(m_joystick, axis)) / 32768; };
+    const Vector2 axes = RotateToScreen({getAxis(0), -getAxis(1)});
+    m_joypadAxis = {axes.x, axes.y, -getAxis(2)};
+}
+
+bool INPDevice::IsMousePosInsideWindow() const {
+    return m_isVirtualMouseHandled || (std::abs(m_mousePos.x) <= 1 && std::abs(m_mousePos.y) <= 1);
+}
+
+void INPDevice::SetVirtualMouseButtonState(uint8_t button, bool isDown) {
+    if (button >= 8) return;
+    const uint8_t bit = uint8_t(1 << button);
+    m_virtualMouseButtons = isDown ? m_virtualMouseButtons | bit : m_virtualMouseButtons & ~bit;
+}
+
+void INPDevice::EnableMultiTouchHandling(bool enabled) {
+    m_isMultiTouchHandled = enabled;
+    if (enabled) return;
+    for (Touch& touch : m_touches) touch.isPressed = false;
+}
+
+Vector2 INPDevice::Rotate(const Vector2& point, int degrees) {
+    switch (degrees) {
+        case 90:
+            return {-point.y, point.x};
+        case 180:
+        case -180:
+            return {-point.x, -point.y};
+        case -90:
+            return {point.y, -point.x};
+        default:
+            return point;
+    }
+}
+
+}  // namespace Corvane::EngineCore

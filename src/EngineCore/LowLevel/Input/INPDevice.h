@@ -1,0 +1,189 @@
+#pragma once
+
+#include "EngineCore/Kernel/KernelDevice.h"
+#include "EngineCore/LowLevel/Core/BitField256.h"
+#include "EngineCore/LowLevel/Core/HashTable.h"
+#include "EngineCore/LowLevel/Core/Queue.h"
+#include "EngineCore/LowLevel/Core/Vector2.h"
+#include "EngineCore/LowLevel/Core/Vector3.h"
+
+union SDL_Event;
+struct _SDL_Joystick;
+
+namespace Corvane::EngineCore {
+
+/// Keyboard, pointer, fingers and motion sensor, as a game's frames see them: each button and key changes at
+/// most once a frame, so that the game misses nothing.
+///
+/// Positions go from -1 to 1 with y upwards, on the screen as the user sees it. A mouse counts as the first
+/// finger, whichever of its buttons is down.
+class INPDevice final : public KernelInputDevice, public Allocated<Memory::kGeneral> {
+public:
+    /// Letters and digits follow their first ones. Most keys between the named ones are signs.
+    enum Key : uint8_t {
+        kKeyA = 0,
+        kKeyLControl = 26,
+        kKeyRControl = 27,
+        kKeyLShift = 28,
+        kKeyRShift = 29,
+        kKeyUp = 30,
+        kKeyDown = 31,
+        kKeyRight = 32,
+        kKeyLeft = 33,
+        kKeyEscape = 34,
+        kKeyReturn = 35,
+        kKeySpace = 36,
+        kKeyPageUp = 37,
+        kKeyPageDown = 38,
+        kKeyHome = 39,
+        kKeyEnd = 40,
+        kKeyInsert = 41,
+        kKeyDelete = 42,
+        kKeyTab = 43,
+        kKeyF1 = 44,
+        kKey0 = 56,
+        kKeyBackspace = 76,
+        kKeyLAlt = 112,
+        kKeyRAlt = 113,
+        kKeyMenu = 115,
+        kKeyUnknown = 255,
+    };
+    struct KeyboardEvent {
+        uint32_t character;  ///< what the press has typed, or 0
+        Key key;
+        bool isDown;
+    };
+    struct Touch {
+        bool isPressed = false;
+        Vector2 position;  ///< the last one when the finger is gone
+        bool operator==(const Touch&) const = default;
+    };
+    static constexpr uint32_t kTouchCount = 8;
+
+    INPDevice();
+    INPDevice(const INPDevice&) = delete;
+    INPDevice& operator=(const INPDevice&) = delete;
+    ~INPDevice() override;
+
+    /// For `Kernel::SetDeviceCreator`.
+    static KernelDevice* Create() { return new INPDevice; }
+    /// Null when there is none.
+    static INPDevice* GetInstance() { return s_instance; }
+
+    /// Takes an `SDL_Window`; without one, there is no input.
+    void SetWindow(void* window, uint16_t left, uint16_t top, uint16_t width, uint16_t height) override;
+    void Update() override;
+    /// What is pressed meanwhile doesn't count; what is released does.
+    void Pause(bool paused) override { m_isPaused = paused; }
+    void Reset() override;
+
+    // The pointer. A script may put a virtual mouse in the place of the real one.
+
+    bool IsMouseHandled() const { return m_windowID != 0 || m_isVirtualMouseHandled; }
+    const Vector2& GetMousePos() const { return m_isVirtualMouseHandled ? m_virtualMousePos : m_mousePos; }
+    /// Until the mouse moves again.
+    void SetMousePos(const Vector2& position) { m_mousePos = position; }
+    bool IsMousePosInsideWindow() const;
+    /// Bit n: button n is down.
+    uint8_t GetMouseButtons() const {
+        return m_isVirtualMouseHandled ? m_virtualMouseButtons : m_mouseButtons;
+    }
+    /// 1 when it was turned upwards in this frame, -1 for downwards.
+    int GetMouseWheel() const { return m_mouseWheel; }
+
+    void EnableVirtualMouseHandling(bool enabled) { m_isVirtualMouseHandled = enabled; }
+    void SetVirtualMousePos(const Vector2& position) { m_virtualMousePos = position; }
+    void SetVirtualMouseButtonState(uint8_t button, bool isDown);
+
+    // Fingers, while multi-touch is on.
+
+    void EnableMultiTouchHandling(bool enabled);
+    const Touch& GetTouchAt(uint32_t finger) const { return m_touches[finger]; }
+
+    // The keyboard.
+
+    /// The next event of this frame, or null. Only taking it changes the state of its key.
+    const KeyboardEvent* PeekNextKeyboardEvent();
+    const BitField256& GetKeysDown() const { return m_keysDown; }
+    /// The key that types a character, if there is one.
+    static Key GetKey(uint32_t character);
+
+    // Joypads. The motion sensor is the only one; a gamepad or joystick stands in for it with its first axes.
+
+    /// 3 for a motion sensor, 0 for none.
+    static uint8_t GetJoypadType(uint8_t joypad) { return joypad == 0 ? 3 : 0; }
+    const Vector3& GetJoypadAxis() const { return m_joypadAxis; }
+
+    /// Turns a point as a screen is that is turned by 90, -90 or 180 degrees.
+    static Vector2 Rotate(const Vector2& point, int degrees);
+
+private:
+    struct MouseEvent {
+        enum Type : uint8_t { kMove, kPress, kRelease };
+        Type type;
+        Vector2 position;
+    };
+    struct Finger {
+        bool isDown = false;
+        int64_t id = 0;
+    };
+    static constexpr uint32_t kQueueCapacity = 64;
+
+    /// Sees every event, and leaves it to whoever takes it from SDL's queue.
+    static int NoteEvent(void* self, SDL_Event* event);
+    void NoteMouse(int x, int y);
+    void NoteFinger(int64_t id, uint32_t eventType, float x, float y);
+    /// `x` and `y` are fractions of the window, with y downwards. A finger that isn't down is a mouse that
+    /// hovers, or has just been lifted.
+    void MoveFinger(uint32_t finger, bool isDown, float x, float y);
+    void PushMouseEvent(const MouseEvent& event);
+    void NoteKeyPress(uint32_t scancode, int32_t symbol);
+    void NoteKeyRelease(uint32_t scancode);
+    void NoteText(const char* text);
+    void NoteCharacter(uint32_t character);
+    /// What nobody takes, as during a movie, is not for later.
+    void DropKeyboardEvents();
+    /// Every press leaves room for its release: no key is stuck, however late the next frame comes.
+    bool TakesKeyPress() const;
+    static Vector2 RotateToScreen(const Vector2& point);
+    void UpdateJoypad();
+
+    static inline INPDevice* s_instance = nullptr;
+
+    uint32_t m_windowID = 0;
+    /// In pixels.
+    Vector2 m_windowOrigin;
+    Vector2 m_windowSize;
+    bool m_isPaused = false;
+
+    Queue<MouseEvent> m_mouseEvents;
+    Vector2 m_mousePos;
+    uint8_t m_mouseButtons = 0;
+    int m_mouseWheel = 0;
+    int m_nextMouseWheel = 0;
+    /// Of the mouse itself, by SDL's numbers.
+    uint32_t m_physicalMouseButtons = 0;
+    bool m_isVirtualMouseHandled = false;
+    Vector2 m_virtualMousePos;
+    uint8_t m_virtualMouseButtons = 0;
+
+    bool m_isMultiTouchHandled = false;
+    Touch m_touches[kTouchCount];
+    Finger m_fingers[kTouchCount];
+
+    Queue<KeyboardEvent> m_keyboardEvents;
+    KeyboardEvent m_currentKeyboardEvent = {};
+    bool m_areKeysTaken = true;
+    BitField256 m_keysDown;
+    BitField256 m_changedKeys;
+    /// What each scancode that is down has pressed: with another modifier or layout it may be another key by
+    /// the time it is released.
+    IntegerHashTable<Key> m_pressedKeys;
+    /// The newest press, unless it repeats an older one.
+    uint32_t m_newScancode = 0;
+
+    _SDL_Joystick* m_joystick = nullptr;
+    Vector3 m_joypadAxis{0, 0, 1};
+};
+
+}  // namespace Corvane::EngineCore
