@@ -1,0 +1,65 @@
+#pragma once
+
+#include "EngineCore/HighLevel/Scene/ScenePart.h"
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
+#include "EngineCore/LowLevel/Sound/SNDMusic.h"
+
+namespace Corvane::EngineCore {
+
+/// The musics of a scene. One plays at a time, and gives way to the next in a cross-fade.
+class SceneSoundManager final : public ScenePart, public Allocated<Memory::kSounds> {
+public:
+    /// For `Scene::SetPartCreator`.
+    static std::unique_ptr<ScenePart> Create() { return std::unique_ptr<ScenePart>(new SceneSoundManager); }
+
+    /// Those that are loaded with the scene, each once.
+    const Array<Ref<SNDMusic>>& GetReferencedMusics() const { return m_referencedMusics; }
+    void AddReferencedMusic(SNDMusic* music) { m_referencedMusics.AddIfNotPresent(music); }
+
+    /// A music of the list; silence when there is none with this number.
+    void SetNextMusic(uint32_t index, float fadeTime);
+    /// Any music. Null fades to silence.
+    void SetNextMusicAdditional(SNDMusic* music, float fadeTime);
+    /// Gets there in this time.
+    void SetMusicVolume(float volume, float time);
+    /// From 0 to 1. During a cross-fade it is that of the music that goes.
+    float GetCurrentMusicPlaybackProgress() const;
+
+    bool Load(File& file, uint8_t version) override;
+    bool Save(File& file) override;
+    bool Copy(const ScenePart& source) override;
+    void Clear() override;
+    void RunOneFrame(float seconds) override;
+    /// What plays goes on until the next music begins.
+    void Reinit() override;
+    bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override;
+
+private:
+    struct Player {
+        Ref<SNDMusic> music;
+        SNDDevice::Channel channel;  ///< null when the music can't play
+
+        /// Silence is what it should be without doing anything.
+        bool IsWorking() const { return !music || (channel && channel->IsPlaying()); }
+        void SetVolume(float volume) const;
+        void Stop() const;
+    };
+    struct State {
+        Player current;
+        Player next;  ///< only during a cross-fade
+        bool isFading = false;
+        float fadeDuration = 0;
+        float fadeTime = 0;
+        // The first music fades in.
+        float volume = 0;
+        float targetVolume = 1;
+        float volumeTimeLeft = 0.5f;
+    };
+
+    void UpdateVolume(float seconds);
+
+    Array<Ref<SNDMusic>> m_referencedMusics;
+    State m_state;
+};
+
+}  // namespace Corvane::EngineCore

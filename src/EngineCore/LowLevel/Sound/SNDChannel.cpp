@@ -1,0 +1,56 @@
+#include "EngineCore/LowLevel/Sound/SNDChannel.h"
+
+#include <algorithm>
+
+#include "EngineCore/LowLevel/Core/Math.h"
+
+namespace Corvane::EngineCore {
+
+float SNDChannel::GetAttenuation(const Placement& placement, const Vector3& listener) {
+    const float nearest = placement.referenceDistance;
+    const float way = placement.position.DistTo(listener) - nearest;
+    // Scripts set these to anything.
+    const bool isFading = nearest > 0 && placement.rolloffFactor > 0 && way > 0;
+    return isFading ? nearest / (nearest + placement.rolloffFactor * way) : 1;
+}
+
+void SNDChannel::MixInto(int16_t* stream, uint32_t count) {
+    // Three milliseconds: as sudden as it can be without a click.
+    constexpr uint32_t kShortFade = 64;
+
+    while (count > 0 && !m_hasEnded) {
+        const bool isSilenced = m_isStopped || m_isPaused;
+        if (isSilenced && m_gain == 0) {
+            m_hasEnded = m_isStopped.load();
+            return;
+        }
+        const float gain = isSilenced ? 0 : m_targetGain.load();
+        uint32_t block = std::min(count, kMaxBlock);
+        // Volumes change once a frame at most. Spread over the block, many small changes make one even fade.
+        const uint32_t fade = isSilenced || m_gain == 0 ? std::min(block, kShortFade) : block;
+        // A pause takes nothing of the sound.
+        if (isSilenced) block = fade;
+
+        int16_t samples[kMaxBlock];
+        Read(samples, block);
+        const float step = (gain - m_gain) / float(fade);
+        for (uint32_t i = 0; i < block; ++i) {
+            m_gain = i + 1 < fade ? m_gain + step : gain;
+            const int mixed = stream[i] + int(float(samples[i]) * m_gain);
+            stream[i] = int16_t(std::clamp(mixed, INT16_MIN, INT16_MAX));
+        }
+        stream += block;
+        count -= block;
+    }
+}
+
+void SNDChannel::Read(int16_t* samples, uint32_t count) {
+    const uint32_t read = m_source->Read(samples, count);
+    if (read > 0) m_lastSample = samples[read - 1];
+    m_progress = m_source->GetProgress();
+    // What ends in the middle of a wave dies away.
+    for (uint32_t i = read; i < count; ++i) samples[i] = m_lastSample = int16_t(m_lastSample * 15 / 16);
+    m_hasEnded = read < count && m_lastSample == 0;
+}
+
+}  // namespace Corvane::EngineCore

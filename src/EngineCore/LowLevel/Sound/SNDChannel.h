@@ -1,0 +1,84 @@
+#pragma once
+
+#include <memory>
+
+#include "EngineCore/LowLevel/Core/Vector3.h"
+#include "EngineCore/LowLevel/Resource/Resource.h"
+#include "EngineCore/LowLevel/Sound/SNDSource.h"
+
+namespace Corvane::EngineCore {
+
+/// A sound or music that plays. It may be held, and asked, for longer than that.
+///
+/// Whatever changes its loudness does so smoothly: a wave that jumps is heard as a click.
+class SNDChannel : public Allocated<Memory::kSounds> {
+public:
+    /// From the reference distance on, a sound fades with the distance; without a rolloff factor it is the
+    /// same everywhere.
+    struct Placement {
+        Vector3 position;
+        float rolloffFactor = 0;
+        float referenceDistance = 1;
+    };
+
+    SNDChannel(std::unique_ptr<SNDSource> source, const Resource* resource)
+        : m_source(std::move(source)),
+          m_resource(resource),
+          m_isMusic(resource->GetType() == Resource::kMusic) {}
+
+    /// What it plays, for comparing only: it may be gone by now.
+    const Resource* GetResource() const { return m_resource; }
+    bool IsMusic() const { return m_isMusic; }
+    /// A paused one plays, too.
+    bool IsPlaying() const { return !m_isStopped && !m_hasEnded; }
+    /// For good.
+    void Stop() { m_isStopped = true; }
+    bool IsPaused() const { return m_isPaused && IsPlaying(); }
+    void SetPaused(bool paused) { m_isPaused = paused; }
+    void SetLooping(bool looping) {
+        if (m_source) m_source->isLooping = looping;
+    }
+    /// From 0 to 1.
+    float GetProgress() const { return m_progress; }
+
+    // The device turns these into the gain, once a frame.
+
+    float volume = 1;
+    Placement placement;
+
+    /// What of a sound arrives at a listener, from 0 to 1.
+    static float GetAttenuation(const Placement& placement, const Vector3& listener);
+
+    // For the device.
+
+    void SetGain(float gain) { m_targetGain = gain; }
+    /// Whether its last sample has been mixed.
+    bool HasEnded() const { return m_hasEnded; }
+    /// Adds the next samples to the stream. On the mixer's thread.
+    void MixInto(int16_t* stream, uint32_t count);
+    /// The mixer is done with it. Whoever still holds the channel doesn't need the sound.
+    void Close() {
+        Stop();
+        m_source.reset();
+    }
+
+private:
+    static constexpr uint32_t kMaxBlock = 1024;
+
+    void Read(int16_t* samples, uint32_t count);
+
+    std::unique_ptr<SNDSource> m_source;
+    const Resource* const m_resource;
+    const bool m_isMusic;
+    std::atomic<bool> m_isStopped = false;
+    std::atomic<bool> m_isPaused = false;
+    std::atomic<bool> m_hasEnded = false;
+    std::atomic<float> m_progress = 0;
+    std::atomic<float> m_targetGain = 0;
+
+    // The mixer's.
+    float m_gain = 0;
+    int16_t m_lastSample = 0;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,129 @@
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
+
+#include <SDL.h>
+#include <SDL_mixer.h>
+
+#include <algorithm>
+
+#include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Core/Math.h"
+#include "EngineCore/LowLevel/Sound/SNDMusic.h"
+#include "EngineCore/LowLevel/Sound/SNDSound.h"
+#include "Platform/Host/Host.h"
+
+namespace Corvane::EngineCore {
+
+SNDDevice::~SNDDevice() {
+    Shutdown();
+    s_instance = nullptr;
+}
+
+bool SNDDevice::Init() {
+    if (m_isOpen) return true;
+    // The plain way leaves out the filter: high notes of a music would come back as low ones.
+    SDL_SetHint(SDL_HINT_AUDIO_RESAMPLING_MODE, "medium");
+    constexpr int kBlock = 1024;
+    const bool hasDriver = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+    m_isOpen =
+        hasDriver && Mix_OpenAudioDevice(SNDSource::kFrequency, AUDIO_S16SYS, 1, kBlock, nullptr, 0) == 0;
+    if (!m_isOpen) {
+        Log::WarningF(Log::kGeneral, "No sound: %s", SDL_GetError());
+        if (hasDriver) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        return false;
+    }
+    // The mixer's own channels change their volumes in steps, which click. Ours add to what it mixes.
+    Mix_SetPostMix(Mix, this);
+    for (const char* line : {"--------------------------------------------", "SND Driver : SDL_mixer"})
+        Log::Message(Log::kGeneral, line);
+    Log::MessageF(Log::kGeneral, "SND Max Channels : %d", int(kMaxSounds + 1));
+    Log::Message(Log::kGeneral, "--------------------------------------------");
+    return true;
+}
+
+void SNDDevice::Shutdown() {
+    if (!m_isOpen) return;
+    Mix_CloseAudio();
+    // What decodes a music can't be freed without the system.
+    for (const Channel& channel : m_channels) channel->Close();
+    m_channels.RemoveAll(true);
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    m_isOpen = false;
+    Update();
+}
+
+void SNDDevice::Update() {
+    bool hasMusic = false;
+    for (uint32_t i = m_channels.GetCount(); i-- > 0;) {
+        const Channel channel = m_channels[i];
+        if (channel->HasEnded()) {
+            const std::lock_guard lock(m_mutex);
+            m_channels.RemoveAt(i);
+            channel->Close();
+            continue;
+        }
+        UpdateGain(*channel);
+        hasMusic |= channel->IsMusic() && channel->IsPlaying();
+    }
+    if (std::exchange(m_hasMusic, hasMusic) != hasMusic) Host::NotifyMusicPlaying(hasMusic);
+}
+
+void SNDDevice::UpdateGain(SNDChannel& channel) const {
+    channel.SetGain(Math::Saturate(channel.volume) * (channel.IsMusic() ? m_musicsVolume : m_soundsVolume) *
+                    SNDChannel::GetAttenuation(channel.placement, m_listener));
+}
+
+void SNDDevice::Reset() {
+    for (const Channel& channel : m_channels) channel->Stop();
+}
+
+void SNDDevice::SetVolumes(float master, float sounds, float musics) {
+    m_soundsVolume = Math::Saturate(master * sounds);
+    m_musicsVolume = Math::Saturate(master * musics);
+    // A game that pauses has no frames, but may still be heard.
+    Update();
+}
+
+SNDDevice::Channel SNDDevice::PlaySound(const SNDSound* sound, float volume, bool loop,
+                                        const SNDChannel::Placement& placement) {
+    const auto isSound = [](const Channel& channel) { return !channel->IsMusic() && channel->IsPlaying(); };
+    if (!sound || std::count_if(m_channels.begin(), m_channels.end(), isSound) >= kMaxSounds) return nullptr;
+    return Play(sound->CreateSource(), sound, volume, loop, placement);
+}
+
+SNDDevice::Channel SNDDevice::PlayMusic(const SNDMusic* music, float volume, const Channel& previous) {
+    if (!music) return nullptr;
+    for (const Channel& channel : m_channels) {
+        if (channel->IsMusic() && channel != previous) channel->Stop();
+    }
+    return Play(music->CreateSource(), music, volume, true, {});
+}
+
+SNDDevice::Channel SNDDevice::Play(std::unique_ptr<SNDSource> source, const Resource* resource, float volume,
+                                   bool loop, const SNDChannel::Placement& placement) {
+    if (!m_isOpen || !source) return nullptr;
+    source->isLooping = loop;
+    const Channel channel(new SNDChannel(std::move(source), resource));
+    if (!channel) return nullptr;
+    channel->volume = volume;
+    channel->placement = placement;
+    // It must not begin at another volume.
+    UpdateGain(*channel);
+    const std::lock_guard lock(m_mutex);
+    m_channels.Add(channel);
+    return channel;
+}
+
+void SNDDevice::StopChannelsOf(const Resource* resource) {
+    for (const Channel& channel : m_channels) {
+        if (channel->GetResource() == resource) channel->Stop();
+    }
+}
+
+void SNDDevice::Mix(void* self, uint8_t* stream, int size) {
+    auto* device = static_cast<SNDDevice*>(self);
+    const std::lock_guard lock(device->m_mutex);
+    for (const Channel& channel : device->m_channels)
+        channel->MixInto(reinterpret_cast<int16_t*>(stream), uint32_t(size) / sizeof(int16_t));
+}
+
+}  // namespace Corvane::EngineCore

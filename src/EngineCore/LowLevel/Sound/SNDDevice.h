@@ -1,0 +1,68 @@
+#pragma once
+
+#include "EngineCore/Kernel/KernelDevice.h"
+#include "EngineCore/LowLevel/Core/Thread.h"
+#include "EngineCore/LowLevel/Sound/SNDChannel.h"
+
+namespace Corvane::EngineCore {
+
+class SNDMusic;
+class SNDSound;
+
+/// The sound output. Without a sound card nothing plays, and the game goes on.
+class SNDDevice final : public KernelSoundDevice, public Allocated<Memory::kSounds> {
+public:
+    /// How many sounds are heard at once, beside the music.
+    static constexpr uint32_t kMaxSounds = 31;
+
+    using Channel = std::shared_ptr<SNDChannel>;
+
+    SNDDevice() { s_instance = this; }
+    SNDDevice(const SNDDevice&) = delete;
+    SNDDevice& operator=(const SNDDevice&) = delete;
+    ~SNDDevice() override;
+
+    /// For `Kernel::SetDeviceCreator`.
+    static KernelDevice* Create() { return new SNDDevice; }
+    /// Null when there is none.
+    static SNDDevice* GetInstance() { return s_instance; }
+    /// Whether sounds can play.
+    static bool IsAvailable() { return s_instance && s_instance->m_isOpen; }
+
+    bool Init() override;
+    void Shutdown() override;
+    void Update() override;
+    void Reset() override;
+    void SetVolumes(float master, float sounds, float musics) override;
+    void SetListener(const Vector3& position) override { m_listener = position; }
+
+    // These give null when there is nothing to play or no channel is free.
+
+    Channel PlaySound(const SNDSound* sound, float volume, bool loop,
+                      const SNDChannel::Placement& placement = {});
+    /// Over and over. There is one music at a time; only the one that it follows may play on beside it.
+    Channel PlayMusic(const SNDMusic* music, float volume, const Channel& previous = nullptr);
+
+    /// The resource goes.
+    void StopChannelsOf(const Resource* resource);
+
+private:
+    static void Mix(void* self, uint8_t* stream, int size);
+
+    Channel Play(std::unique_ptr<SNDSource> source, const Resource* resource, float volume, bool loop,
+                 const SNDChannel::Placement& placement);
+    void UpdateGain(SNDChannel& channel) const;
+
+    static inline SNDDevice* s_instance = nullptr;
+
+    bool m_isOpen = false;
+    float m_soundsVolume = 1;
+    float m_musicsVolume = 1;
+    Vector3 m_listener;
+    bool m_hasMusic = false;
+    /// Only the main thread changes the list; the mixer's thread reads it.
+    Array<Channel> m_channels;
+    Thread::Mutex m_mutex;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Resource/Resource.h"
+#include "EngineCore/LowLevel/Sound/SNDSamples.h"
+
+namespace Corvane::EngineCore {
+
+/// A short sound. Its file is a WAV or Ogg Vorbis file as it stands.
+class SNDSound final : public Allocated<Memory::kSounds>, public Resource {
+public:
+    static bool Create(SNDSound** out);
+
+    /// Null before it is loaded.
+    std::unique_ptr<SNDSource> CreateSource() const;
+
+    /// False while there is no sound device.
+    bool Load() override;
+    /// The file stands as its author made it.
+    bool Save() override;
+
+private:
+    SNDSound() : Resource(kSound) {}
+    ~SNDSound() override;
+
+    std::shared_ptr<const SNDSamples> m_samples;
+};
+
+}  // namespace Corvane::EngineCore

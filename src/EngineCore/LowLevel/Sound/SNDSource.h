@@ -1,0 +1,27 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "EngineCore/LowLevel/Core/Memory.h"
+
+namespace Corvane::EngineCore {
+
+/// Where a channel gets its samples from. The mixer's thread reads it.
+class SNDSource : public Allocated<Memory::kSounds> {
+public:
+    /// What the mixer works with: 16 bits, one channel.
+    static constexpr int kFrequency = 22050;
+
+    virtual ~SNDSource() = default;
+
+    /// Gives fewer than `count` samples only at the end.
+    virtual uint32_t Read(int16_t* samples, uint32_t count) = 0;
+    /// How much has been read, from 0 to 1.
+    virtual float GetProgress() = 0;
+
+    /// Begins anew at the end.
+    std::atomic<bool> isLooping = false;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,220 @@
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
+
+#include "tests/Support/SoundTest.h"
+
+namespace Corvane::EngineCore {
+namespace {
+
+using testing::Each;
+using Testing::GetLoudness;
+using Testing::GetSharpestBend;
+using Testing::MakeOgg;
+using Testing::MakeWav;
+using Testing::Samples;
+using Testing::Tone;
+
+constexpr double kPitch = 441;
+constexpr int kSmooth = 600;
+
+class SNDDeviceTest : public Testing::SoundTest {
+protected:
+    const Ref<SNDSound> tone = LoadSound("Tone", MakeWav(Tone(kPitch)));
+};
+
+TEST_F(SNDDeviceTest, PlaysWhatIsInTheFile) {
+    const std::pair<const char*, std::string> kFiles[] = {
+        {"WAV", MakeWav(Tone(kPitch))},
+        {"WAV, stereo, 44100 Hz", MakeWav(Tone(kPitch), 44100, 2)},
+        {"WAV, 8000 Hz", MakeWav(Tone(kPitch), 8000)},
+        {"Ogg", MakeOgg(Tone(kPitch))},
+        {"Ogg, stereo, 44100 Hz", MakeOgg(Tone(kPitch), 44100, 2)},
+    };
+    for (const auto& [name, content] : kFiles) {
+        SCOPED_TRACE(name);
+        const Ref<SNDSound> sound = LoadSound(name, content);
+        const Ref<SNDMusic> music = LoadMusic(name, content);
+        ASSERT_TRUE(sound && music);
+        for (bool isMusic : {false, true}) {
+            const SNDDevice::Channel channel =
+                isMusic ? device.PlayMusic(music, 1) : device.PlaySound(sound, 1, false);
+            EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
+            const Samples samples = Listen(0.5);
+            EXPECT_LT(GetSharpestBend(samples), kSmooth);
+            EXPECT_NEAR(GetLoudness(samples, kPitch), 0.5, 0.02);
+            EXPECT_LT(GetLoudness(samples, kPitch * 1.02), 0.1);
+            // A sound ends by itself, a music begins anew.
+            Listen(0.6);
+            EXPECT_EQ(channel->IsPlaying(), isMusic);
+            channel->Stop();
+            EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
+            EXPECT_THAT(Listen(0.2), Each(0));
+        }
+    }
+}
+
+TEST_F(SNDDeviceTest, ChangesWithoutClicks) {
+    const SNDDevice::Channel channel = device.PlaySound(tone, 0.2f, true);
+    const auto expectLoudness = [&](double loudness) {
+        EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
+        EXPECT_NEAR(GetLoudness(Listen(0.5), kPitch), loudness, 0.01);
+    };
+    expectLoudness(0.1);
+    channel->volume = 1;
+    expectLoudness(0.5);
+    device.SetVolumes(1, 0.5f, 1);
+    expectLoudness(0.25);
+    channel->SetPaused(true);
+    expectLoudness(0);
+    const float progress = channel->GetProgress();
+    EXPECT_TRUE(channel->IsPaused() && channel->IsPlaying());
+    Listen(0.3);
+    EXPECT_EQ(channel->GetProgress(), progress);
+    channel->SetPaused(false);
+    expectLoudness(0.25);
+    channel->volume = std::nanf("");
+    expectLoudness(0);
+    device.Reset();
+    EXPECT_FALSE(channel->IsPlaying());
+}
+
+TEST_F(SNDDeviceTest, SoundsFadeWithTheirDistance) {
+    device.SetListener({10, 0, 0});
+    struct Row {
+        SNDChannel::Placement placement;
+        double share;
+    };
+    const Row rows[] = {
+        {{{10, 0, 0}, 1, 1}, 1},    {{{10.5f, 0, 0}, 1, 1}, 1}, {{{12, 0, 0}, 1, 1}, 0.5},
+        {{{10, 4, 0}, 1, 1}, 0.25}, {{{10, 0, -4}, 1, 2}, 0.5}, {{{10, 0, -4}, 0.5f, 2}, 2 / 3.0},
+        {{{90, 0, 0}, 0, 1}, 1},    {{{90, 0, 0}, -1, 1}, 1},   {{{90, 0, 0}, 1, -5}, 1},
+    };
+    const SNDDevice::Channel channel = device.PlaySound(tone, 1, true, rows[0].placement);
+    for (const Row& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        channel->placement = row.placement;
+        EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
+        EXPECT_NEAR(GetLoudness(Listen(0.3), kPitch), row.share / 2, 0.01);
+    }
+    channel->placement = rows[2].placement;
+    device.SetListener({12, 0, 0});
+    EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.01);
+}
+
+TEST_F(SNDDeviceTest, ASoundMayEndInTheMiddleOfAWave) {
+    const Ref<SNDSound> cut = LoadSound("Cut", MakeWav([](double) { return 0.8; }, 22050, 1, 0.1));
+    device.PlaySound(cut, 1, false);
+    const Samples samples = Listen(0.5);
+    EXPECT_EQ(*std::max_element(samples.begin(), samples.end()), 26214);
+    EXPECT_LT(GetSharpestBend(samples), 2000);
+    EXPECT_EQ(samples.back(), 0);
+}
+
+TEST_F(SNDDeviceTest, HighNotesDontComeBackAsLowOnes) {
+    const Ref<SNDMusic> music = LoadMusic("High", MakeOgg(Tone(14000), 44100));
+    device.PlayMusic(music, 1);
+    EXPECT_LT(GetLoudness(ListenLater(0.5), 22050 - 14000), 0.005);
+    device.Reset();
+    device.PlaySound(LoadSound("High", MakeWav(Tone(14000), 44100)), 1, true);
+    EXPECT_LT(GetLoudness(ListenLater(0.5), 22050 - 14000), 0.005);
+}
+
+TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
+    SNDDevice::Channel last;
+    for (uint32_t i = 0; i < SNDDevice::kMaxSounds; ++i) {
+        last = device.PlaySound(tone, 0.02f, true);
+        ASSERT_TRUE(last);
+    }
+    EXPECT_FALSE(device.PlaySound(tone, 1, false));
+    EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.31, 0.1);
+    EXPECT_TRUE(device.PlayMusic(LoadMusic("Music", MakeWav(Tone(300))), 1));
+    last->Stop();
+    EXPECT_TRUE(device.PlaySound(tone, 1, false));
+    EXPECT_FALSE(device.PlaySound(nullptr, 1, false));
+    EXPECT_FALSE(device.PlayMusic(nullptr, 1));
+
+    // Sounds of a single frame, by the thousands.
+    device.Reset();
+    for (int i = 0; i < 10000; ++i) device.PlaySound(tone, 1, true)->Stop();
+    EXPECT_THAT(ListenLater(0.1), Each(0));
+}
+
+TEST_F(SNDDeviceTest, ResourcesMayGoBeforeAndAfterTheDevice) {
+    const auto loadMusic = [this] { return LoadMusic("Music", MakeOgg(Tone(kPitch), 44100)); };
+    Ref<SNDSound> sound = LoadSound("Sound", MakeWav(Tone(kPitch)));
+    Ref<SNDMusic> music = loadMusic();
+    const SNDDevice::Channel channels[] = {device.PlaySound(sound, 1, true), device.PlayMusic(music, 1)};
+    Listen(0.2);
+    sound = nullptr;
+    music = nullptr;
+    for (const SNDDevice::Channel& channel : channels) EXPECT_FALSE(channel->IsPlaying());
+    EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth * 2);
+    EXPECT_THAT(Listen(0.2), Each(0));
+
+    // Those that hold a channel may outlive them all.
+    music = loadMusic();
+    const SNDDevice::Channel others[] = {device.PlaySound(tone, 1, true), device.PlayMusic(music, 1)};
+    Listen(0.2);
+    Shutdown();
+    for (const SNDDevice::Channel& channel : others) {
+        EXPECT_FALSE(channel->IsPlaying());
+        channel->SetLooping(false);
+    }
+    EXPECT_FALSE(device.PlaySound(tone, 1, true));
+    EXPECT_FALSE(device.PlayMusic(music, 1));
+}
+
+TEST_F(SNDDeviceTest, IsSilentWithoutASoundCard) {
+    Shutdown();
+    log.Take();
+    SetVariable("SDL_AUDIODRIVER", "none of this name");
+    EXPECT_FALSE(device.Init());
+    EXPECT_THAT(log.Take(), testing::ElementsAre(testing::Pair(0, testing::StartsWith("No sound: "))));
+    EXPECT_FALSE(device.PlaySound(tone, 1, true));
+    EXPECT_FALSE(LoadSound("Later", MakeWav(Tone(kPitch))));
+    device.Update();
+    // Somebody plugs one in.
+    setenv("SDL_AUDIODRIVER", "disk", 1);
+    EXPECT_TRUE(device.Init());
+    EXPECT_TRUE(device.Init());
+    EXPECT_TRUE(LoadSound("Later", MakeWav(Tone(kPitch))));
+    EXPECT_TRUE(device.PlaySound(tone, 1, true));
+}
+
+TEST_F(SNDDeviceTest, RefusesDamagedFiles) {
+    for (const std::string& content :
+         {std::string("no sound at all"), std::string(5000, '\0'), std::string("OggS"), std::string("RIFF"),
+          MakeWav(Tone(kPitch), 22050, 1, 0), MakeWav(Tone(kPitch)).substr(0, 40)}) {
+        EXPECT_FALSE(LoadSound("Damaged", content));
+        EXPECT_FALSE(LoadMusic("Damaged", content));
+    }
+    // What is there of a truncated or scratched file may be heard, and does no harm.
+    for (const std::string& whole : {MakeOgg(Tone(kPitch)), MakeWav(Tone(kPitch))}) {
+        for (size_t i = 1; i < 30; ++i) {
+            std::string scratched = whole;
+            for (size_t j = i * 7; j < whole.size(); j += whole.size() / i)
+                scratched[j] = char(scratched[j] ^ 0x55);
+            for (const std::string& content : {whole.substr(0, whole.size() * i / 30), scratched}) {
+                const Ref<SNDSound> sound = LoadSound("Damaged", content);
+                const Ref<SNDMusic> music = LoadMusic("Damaged", content);
+                device.PlaySound(sound, 1, true);
+                device.PlayMusic(music, 1);
+                Listen(0.05);
+            }
+        }
+    }
+}
+
+TEST_F(SNDDeviceTest, WarnsOfBigSounds) {
+    for (int extra : {0, 1}) {
+        std::string content = MakeWav(Tone(kPitch), 22050, 1, 2);
+        content.resize(102400 + extra);
+        log.Take();
+        EXPECT_TRUE(LoadSound("Big", content));
+        const std::vector<Testing::LogCapture::Line> kWarning = {
+            {3, "Loading a big sound file : 'Big' (102401 bytes)"}};
+        EXPECT_EQ(log.Take(), extra ? kWarning : std::vector<Testing::LogCapture::Line>());
+    }
+}
+
+}  // namespace
+}  // namespace Corvane::EngineCore
