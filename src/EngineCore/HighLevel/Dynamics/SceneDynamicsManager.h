@@ -1,19 +1,110 @@
 #pragma once
 
+#include "EngineCore/HighLevel/Dynamics/StaticGeoms.h"
 #include "EngineCore/HighLevel/Scene/ScenePart.h"
+
+struct dxJointGroup;
+struct dxSpace;
+struct dxWorld;
 
 namespace Corvane::EngineCore {
 
-/// The physics world of one scene, as the colliders in it see it.
-class SceneDynamicsManager : public ScenePart, public Allocated<Memory::kDynamics> {
+class DYNController;
+
+/// The physics world of one scene. It moves the objects that have a `DYNController`, in steps of a fixed
+/// length, and shows them between the last two steps. Meshes of colliders and the ground of a terrain stand
+/// in their way.
+class SceneDynamicsManager final : public ScenePart, public Allocated<Memory::kDynamics> {
 public:
-    /// Makes and removes the static shapes of an object with a mesh and a collider, which learns their
-    /// identifiers.
-    virtual void CreateObjectStaticGeom(Object* object) = 0;
-    virtual void RemoveObjectStaticGeom(Object* object) = 0;
+    static std::unique_ptr<ScenePart> Create() { return std::make_unique<SceneDynamicsManager>(); }
+    SceneDynamicsManager();
+    ~SceneDynamicsManager() override;
+
+    // These return to their defaults when the scene begins anew.
+
+    /// In seconds.
+    float GetFixedTimeStep() const { return m_timeStep; }
+    void SetFixedTimeStep(float seconds);
+    /// 1 to 100: more of them make stacks and chains stiffer.
+    uint32_t GetIterationsPerStep() const { return m_iterationsPerStep; }
+    void SetIterationsPerStep(uint32_t count);
+    const Vector3& GetGlobalGravity() const { return m_gravity; }
+    void SetGlobalGravity(const Vector3& gravity);
+
+    void RunOneFrame(float seconds) override;
+    void Clear() override;
+    void Reinit() override;
+
+    // Static shapes. Those of an object stand for its mesh; its collider keeps their identifiers.
+
+    void CreateObjectStaticGeom(Object* object);
+    void RemoveObjectStaticGeom(Object* object);
     /// Moves a shape to where its object is.
-    virtual void UpdateStaticGeom(uint32_t id) = 0;
-    virtual void EnableStaticGeom(uint32_t id, bool enable) = 0;
+    void UpdateStaticGeom(uint32_t id);
+    /// Rays hit a disabled shape, too.
+    void EnableStaticGeom(uint32_t id, bool enable);
+
+    /// The ground of a terrain's chunk, in place of what the chunk had before. The heights go along X first,
+    /// `side` of them in each row, from the corner with the lowest X and Z on.
+    void CreateTerrainStaticGeom(uint32_t chunk, const Vector3& corner, float cellSize, uint32_t side,
+                                 const float* heights);
+    void RemoveTerrainStaticGeom(uint32_t chunk);
+
+    // What a ray hits of the static shapes. Bodies don't count.
+
+    using RayHit = StaticGeoms::RayHit;
+    bool LaunchRayOnObjectStaticGeom(const Ray3& ray, RayHit& hit) const;
+    /// Only what has a material with this surface identifier counts.
+    bool LaunchRayOnObjectStaticGeomWithSurfaceID(const Ray3& ray, uint8_t surfaceID, RayHit& hit) const;
+    bool LaunchRayOnTerrainStaticGeom(const Ray3& ray, RayHit& hit) const;
+    /// Any hit will do, not just the nearest. The direction has length 1.
+    bool LaunchRayOnObjectStaticGeomFast(const Vector3& origin, const Vector3& direction, float length,
+                                         Vector3& normal) const;
+
+    /// Bodies that sleep there wake up before the next step, as something has come, gone or moved.
+    void WakeBodies(const Box& region);
+
+private:
+    /// The library is ready while somebody has one of these.
+    struct Library {
+        Library();
+        ~Library();
+    };
+    /// Two shapes of bodies whose boxes meet.
+    struct Pair {
+        dxGeom* geoms[2];
+        DYNController* controllers[2];
+    };
+
+    void GatherControllers();
+    void Step();
+    void WakeUp(DYNController* controller);
+    void GatherAwakeControllers();
+    void CollideBodies();
+    void CollideWithStaticGeoms(DYNController* controller);
+    /// Tells whether they touch.
+    bool Collide(const Pair& pair);
+    uint32_t AddStaticGeom(std::unique_ptr<StaticGeom> geom);
+    void RemoveStaticGeom(uint32_t id);
+
+    const Library m_library;
+    float m_accumulator = 0;  ///< the time that is still to be stepped
+    float m_timeStep;
+    uint32_t m_iterationsPerStep;
+    Vector3 m_gravity;
+    dxWorld* m_world;
+    dxSpace* m_space;  ///< the shapes of bodies
+    dxJointGroup* m_contactGroup;
+
+    StaticGeoms m_staticGeoms;
+    IntegerHashTable<uint32_t, Memory::kDynamics> m_terrainGeoms;  ///< identifiers by chunk
+
+    // What a frame works with.
+
+    Array<DYNController*, Memory::kDynamics> m_controllers;
+    Array<DYNController*, Memory::kDynamics> m_awakeControllers;
+    Array<Pair, Memory::kDynamics> m_pairs;
+    Array<Box, Memory::kDynamics> m_regionsToWake;
 };
 
 }  // namespace Corvane::EngineCore

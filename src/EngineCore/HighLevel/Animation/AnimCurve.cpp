@@ -1,0 +1,134 @@
+#include "EngineCore/HighLevel/Animation/AnimCurve.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Core/Math.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+/// A frame, and a vector of 3 numbers, a quaternion, a number, or a vector of 2 or 4.
+constexpr uint8_t kKeySizes[] = {0, 16, 20, 8, 12, 20};
+
+template <typename T>
+constexpr AnimCurve::KeyType kTypeOf = AnimCurve::kNoKeys;
+template <>
+constexpr AnimCurve::KeyType kTypeOf<Vector3> = AnimCurve::kVector3;
+template <>
+constexpr AnimCurve::KeyType kTypeOf<Quaternion> = AnimCurve::kQuaternion;
+
+}  // namespace
+
+void AnimCurve::SetKeyType(KeyType type) {
+    m_keyType = type;
+    m_keySize = type < std::size(kKeySizes) ? kKeySizes[type] : 0;
+}
+
+uint32_t AnimCurve::GetFrame(uint32_t key) const {
+    uint32_t frame = 0;
+    if (key < m_keyCount) std::memcpy(&frame, m_keys.GetData() + size_t(key) * m_keySize, sizeof(frame));
+    return frame;
+}
+
+void AnimCurve::OnKeysChanged() {
+    m_keyCount = m_keySize ? m_keys.GetSize() / m_keySize : 0;
+    m_keysPerFrame = float(m_keyCount) * Math::InvIfNotNull(float(GetLastFrame()) - float(GetFirstFrame()));
+}
+
+template <typename T>
+bool AnimCurve::AddKey(uint32_t frame, const T& value) {
+    if (m_keyCount == 0) SetKeyType(kTypeOf<T>);
+    if (m_keyType != kTypeOf<T> || frame < GetLastFrame()) return false;
+    const Key<T> key = {frame, value};
+    // The buffer grows by just what it must, which would copy it for every key.
+    if (m_keys.GetSize() == m_keys.GetCapacity()) m_keys.Reserve(2 * m_keys.GetSize());
+    if (!m_keys.AddData(sizeof(key), &key)) return false;
+    OnKeysChanged();
+    return true;
+}
+template bool AnimCurve::AddKey(uint32_t, const Vector3&);
+template bool AnimCurve::AddKey(uint32_t, const Quaternion&);
+
+template <typename T>
+uint32_t AnimCurve::FindKey(const Key<T>* keys, float time) const {
+    const uint32_t last = m_keyCount - 1;
+    const auto isBefore = [=](uint32_t key) { return time < float(keys[key].frame); };
+
+    // Most keys lie at equal distances. What is not a number finds the first one.
+    const float guess = (time - float(keys[0].frame)) * m_keysPerFrame;
+    if (!(guess > 0)) return 0;
+    uint32_t index = guess < float(last) ? uint32_t(guess) : last;
+    if (isBefore(index))
+        --index;
+    else if (index < last && !isBefore(index + 1))
+        ++index;
+    if (!isBefore(index) && (index == last || isBefore(index + 1))) return index;
+
+    const Key<T>* next = std::upper_bound(keys + 1, keys + m_keyCount, time,
+                                          [](float t, const Key<T>& key) { return t < float(key.frame); });
+    return uint32_t(next - keys) - 1;
+}
+
+template <typename T>
+bool AnimCurve::Evaluate(float time, T& value) const {
+    if (m_keyType != kTypeOf<T> || m_keyCount == 0) return false;
+    const auto* keys = reinterpret_cast<const Key<T>*>(m_keys.GetData());
+    const uint32_t index = FindKey(keys, time);
+    const Key<T>& from = keys[index];
+    const float step = time - float(from.frame);
+    value = from.value;
+    if (index == m_keyCount - 1 || !(step > 0)) return true;
+    const Key<T>& to = keys[index + 1];
+    value =
+        T::Interpolate(from.value, to.value, std::min(step / (float(to.frame) - float(from.frame)), 1.0f));
+    return true;
+}
+template bool AnimCurve::Evaluate(float, Vector3&) const;
+template bool AnimCurve::Evaluate(float, Quaternion&) const;
+
+bool AnimCurve::Load(File& file, uint8_t version) {
+    if (!file.BeginReadSection()) return false;
+    KeyType type;
+    uint32_t size;
+    file >> type >> size;
+    SetKeyType(type);
+    m_keys.Empty(false);
+    if (!file.CanHold(size, 1)) {
+        Log::WarningF(Log::kLoadSave, "Animation '%s' has a track without its keys",
+                      file.GetPath().GetText());
+    } else if (version >= 4 || m_keySize == 0) {
+        if (m_keys.AddData(size, nullptr)) file.ReadBuffer(m_keys.GetData(), 1, size);
+    } else {
+        LoadShortKeys(file, size);
+    }
+    file.EndReadSection();
+    OnKeysChanged();
+    return true;
+}
+
+void AnimCurve::LoadShortKeys(File& file, uint32_t size) {
+    const uint32_t valueSize = m_keySize - sizeof(uint32_t);
+    const uint32_t count = size / (sizeof(uint16_t) + valueSize);
+    if (!m_keys.AddData(count * m_keySize, nullptr)) return;
+    uint8_t* key = m_keys.GetData();
+    for (uint32_t i = 0; i < count; ++i, key += m_keySize) {
+        uint16_t shortFrame;
+        file >> shortFrame;
+        const uint32_t frame = shortFrame;
+        std::memcpy(key, &frame, sizeof(frame));
+        file.ReadBuffer(key + sizeof(frame), 1, valueSize);
+    }
+}
+
+bool AnimCurve::Save(File& file) const {
+    if (!file.BeginWriteSection()) return false;
+    file << m_keyType << m_keys.GetSize();
+    file.WriteBuffer(m_keys.GetData(), 1, m_keys.GetSize());
+    file.EndWriteSection();
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

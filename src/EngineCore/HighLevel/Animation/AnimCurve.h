@@ -1,0 +1,57 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/File.h"
+#include "EngineCore/LowLevel/Core/Quaternion.h"
+
+namespace Corvane::EngineCore {
+
+/// A vector or a rotation that changes over time, given by keys.
+class AnimCurve {
+public:
+    /// What the keys hold. Those of other types are only kept for files.
+    enum KeyType : uint8_t { kNoKeys = 0, kVector3 = 1, kQuaternion = 2 };
+
+    uint32_t GetKeyCount() const { return m_keyCount; }
+    /// The frames of the first and of the last key; 0 without keys.
+    uint32_t GetFirstFrame() const { return GetFrame(0); }
+    uint32_t GetLastFrame() const { return GetFrame(m_keyCount - 1); }
+
+    // For vectors and quaternions.
+
+    /// Appends a key; the first one decides the type. False for another type, or a frame before the last.
+    template <typename T>
+    bool AddKey(uint32_t frame, const T& value);
+    /// The value at a time in frames; before the first key and after the last one it stands still. False,
+    /// without a change, when the keys are of another type or there are none.
+    template <typename T>
+    bool Evaluate(float time, T& value) const;
+
+    uint32_t ComputeSystemMemoryUsed() const { return m_keys.GetSize(); }
+    /// `version` is that of the clip's file.
+    bool Load(File& file, uint8_t version);
+    bool Save(File& file) const;
+
+private:
+    template <typename T>
+    struct Key {
+        uint32_t frame;
+        T value;
+    };
+
+    void SetKeyType(KeyType type);
+    uint32_t GetFrame(uint32_t key) const;
+    /// The last key up to a time, or the first one.
+    template <typename T>
+    uint32_t FindKey(const Key<T>* keys, float time) const;
+    void OnKeysChanged();
+    /// Up to version 3 of a clip's file, frames had 16 bits.
+    void LoadShortKeys(File& file, uint32_t size);
+
+    KeyType m_keyType = kNoKeys;
+    uint8_t m_keySize = 0;  ///< in bytes; 0 for an unknown type
+    uint32_t m_keyCount = 0;
+    float m_keysPerFrame = 0;
+    Buffer m_keys;  ///< as in files: each one a frame and a value
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,277 @@
+#include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
+
+#include <algorithm>
+
+#include "EngineCore/HighLevel/Dynamics/DYNController.h"
+#include "EngineCore/HighLevel/Dynamics/ODE.h"
+#include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+constexpr float kTimeStep = 1.0f / 120;
+constexpr uint32_t kIterationsPerStep = 10;
+constexpr Vector3 kGravity = {0, -9.81f, 0};
+
+// The library's memory. Its blocks begin with their sizes, as it doesn't always know them itself.
+
+constexpr size_t kHeaderSize = alignof(std::max_align_t);
+
+void* AllocateForODE(size_t size) {
+    auto* block = static_cast<char*>(
+        size ? Memory::OptimizedMalloc(kHeaderSize + size, Memory::kDynamics, __FILE__, __LINE__) : nullptr);
+    if (!block) return nullptr;
+    *reinterpret_cast<size_t*>(block) = size;
+    return block + kHeaderSize;
+}
+
+void FreeForODE(void* data, size_t) {
+    if (!data) return;
+    char* block = static_cast<char*>(data) - kHeaderSize;
+    Memory::OptimizedFree(block, kHeaderSize + *reinterpret_cast<size_t*>(block));
+}
+
+void* ReallocateForODE(void* data, size_t oldSize, size_t newSize) {
+    void* newData = AllocateForODE(newSize);
+    if (newSize && !newData) return nullptr;
+    if (data && newData) std::memcpy(newData, data, std::min(oldSize, newSize));
+    FreeForODE(data, oldSize);
+    return newData;
+}
+
+uint32_t s_libraryUsers = 0;
+
+}  // namespace
+
+SceneDynamicsManager::Library::Library() {
+    if (s_libraryUsers++) return;
+    dSetAllocHandler(AllocateForODE);
+    dSetReallocHandler(ReallocateForODE);
+    dSetFreeHandler(FreeForODE);
+    // It speaks of the axes that joints have before they get their own.
+    dSetMessageHandler([](int, const char*, va_list) {});
+    dInitODE();
+}
+
+SceneDynamicsManager::Library::~Library() {
+    if (--s_libraryUsers == 0) dCloseODE();
+}
+
+SceneDynamicsManager::SceneDynamicsManager()
+    : m_world(dWorldCreate()),
+      m_space(dSweepAndPruneSpaceCreate(nullptr, dSAP_AXES_XZY)),
+      m_contactGroup(dJointGroupCreate(0)) {
+    dWorldSetContactSurfaceLayer(m_world, 0.001);
+    dWorldSetAutoDisableSteps(m_world, 0);
+    // Boxes in a stack tremble a little for ever: what counts is whether they get anywhere.
+    dWorldSetAutoDisableAverageSamplesCount(m_world, 12);
+    // Games know joints as soft as they are in single precision.
+    dWorldSetCFM(m_world, 1e-5);
+    SceneDynamicsManager::Reinit();
+}
+
+SceneDynamicsManager::~SceneDynamicsManager() {
+    dJointGroupDestroy(m_contactGroup);
+    dSpaceDestroy(m_space);
+    dWorldDestroy(m_world);
+}
+
+void SceneDynamicsManager::SetFixedTimeStep(float seconds) {
+    // A frame would never end without one, nor with a tiny one.
+    constexpr float kShortest = 0.0001f;
+    if (seconds > 0) m_timeStep = std::max(seconds, kShortest);
+}
+
+void SceneDynamicsManager::SetIterationsPerStep(uint32_t count) {
+    m_iterationsPerStep = std::clamp(count, 1u, 100u);
+}
+
+void SceneDynamicsManager::SetGlobalGravity(const Vector3& gravity) {
+    if (!ODE::IsFinite(gravity)) return;
+    m_gravity = gravity;
+    dWorldSetGravity(m_world, gravity.x, gravity.y, gravity.z);
+}
+
+void SceneDynamicsManager::Clear() {
+    while (!m_terrainGeoms.IsEmpty()) RemoveTerrainStaticGeom(m_terrainGeoms.GetKeyAt(0));
+    m_controllers.RemoveAll(true);
+    m_awakeControllers.RemoveAll(true);
+    m_pairs.RemoveAll(true);
+    m_regionsToWake.RemoveAll(true);
+}
+
+void SceneDynamicsManager::Reinit() {
+    m_accumulator = 0;
+    SetFixedTimeStep(kTimeStep);
+    SetIterationsPerStep(kIterationsPerStep);
+    SetGlobalGravity(kGravity);
+}
+
+void SceneDynamicsManager::RunOneFrame(float seconds) {
+    constexpr float kShortest = 0.00001f, kLongest = 1;
+    if (!(seconds > kShortest)) return;
+    m_accumulator += std::min(seconds, kLongest);
+    if (m_accumulator < m_timeStep) return;
+
+    GatherControllers();
+    if (m_controllers.IsEmpty()) {
+        // The first one that comes must not run after the lost time.
+        m_accumulator = 0;
+        return;
+    }
+    for (DYNController* controller : m_controllers) {
+        controller->CreateODEBody(this, m_world, m_space);
+        controller->UpdateBeforeODE();
+    }
+    for (DYNController* controller : m_controllers) controller->UpdateJointsBeforeODE(m_world);
+    for (; m_accumulator >= m_timeStep; m_accumulator -= m_timeStep) Step();
+    for (DYNController* controller : m_controllers) controller->UpdateAfterODE(m_accumulator / m_timeStep);
+}
+
+void SceneDynamicsManager::GatherControllers() {
+    m_controllers.RemoveAll(false);
+    const auto getDepth = [](const DYNController* controller) {
+        int depth = 0;
+        for (const Object* object = controller->GetObject(); object->GetParent(); ++depth)
+            object = object->GetParent();
+        return depth;
+    };
+    bool hasMembers = false;
+    for (const Object* object : GetScene()->GetControllerObjectList(Object::kStatusDYNController)) {
+        m_controllers.Add(object->GetDYNController());
+        hasMembers |= object->GetParent() != nullptr;
+    }
+    // Who moves a group moves its members, too: they find their own places after it.
+    if (!hasMembers) return;
+    std::stable_sort(
+        m_controllers.begin(), m_controllers.end(),
+        [&](const DYNController* a, const DYNController* b) { return getDepth(a) < getDepth(b); });
+}
+
+void SceneDynamicsManager::Step() {
+    for (DYNController* controller : m_controllers) controller->StepBeforeODE(m_timeStep);
+    GatherAwakeControllers();
+    CollideBodies();
+    dWorldSetQuickStepNumIterations(m_world, int(m_iterationsPerStep));
+    dWorldQuickStep(m_world, m_timeStep);
+    dJointGroupEmpty(m_contactGroup);
+    for (DYNController* controller : m_controllers) controller->StepAfterODE(m_timeStep);
+}
+
+void SceneDynamicsManager::WakeBodies(const Box& region) {
+    constexpr uint32_t kMaxCount = 64;
+    constexpr Vector3 kMargin = {0.01f, 0.01f, 0.01f};
+    const Box box = {region.min - kMargin, region.max + kMargin};
+    if (m_regionsToWake.GetCount() < kMaxCount)
+        m_regionsToWake.Add(box);
+    else
+        m_regionsToWake.GetLast().Extend(box);
+}
+
+void SceneDynamicsManager::WakeUp(DYNController* controller) {
+    dBodyEnable(controller->m_body);
+    m_awakeControllers.Add(controller);
+}
+
+void SceneDynamicsManager::GatherAwakeControllers() {
+    m_awakeControllers.RemoveAll(false);
+    for (DYNController* controller : m_controllers) {
+        if (controller->IsAwake()) {
+            m_awakeControllers.Add(controller);
+        } else if (!m_regionsToWake.IsEmpty() && controller->CanWakeUp()) {
+            const Box bounds = controller->GetBounds();
+            if (std::any_of(m_regionsToWake.begin(), m_regionsToWake.end(),
+                            [&](const Box& region) { return region.Intersect(bounds); }))
+                WakeUp(controller);
+        }
+    }
+    m_regionsToWake.RemoveAll(false);
+}
+
+void SceneDynamicsManager::CollideBodies() {
+    if (m_awakeControllers.IsEmpty()) return;
+    m_pairs.RemoveAll(false);
+    dSpaceCollide(m_space, &m_pairs, [](void* pairs, dGeomID a, dGeomID b) {
+        dBodyID bodies[2] = {dGeomGetBody(a), dGeomGetBody(b)};
+        // What a joint ties together may lie in each other.
+        if (dAreConnectedExcluding(bodies[0], bodies[1], dJointTypeContact)) return;
+        const auto getController = [](dBodyID body) {
+            return static_cast<DYNController*>(dBodyGetData(body));
+        };
+        static_cast<decltype(m_pairs)*>(pairs)->Add(
+            {{a, b}, {getController(bodies[0]), getController(bodies[1])}});
+    });
+
+    // Whoever is touched by somebody awake wakes up, and then needs what it rests on in the same step.
+    uint32_t next = 0;
+    while (next < m_awakeControllers.GetCount()) {
+        while (next < m_awakeControllers.GetCount()) CollideWithStaticGeoms(m_awakeControllers[next++]);
+        uint32_t sleepingCount = 0;
+        for (const Pair& pair : m_pairs) {
+            const bool areAwake[2] = {pair.controllers[0]->IsAwake(), pair.controllers[1]->IsAwake()};
+            if (!areAwake[0] && !areAwake[1]) {
+                m_pairs[sleepingCount++] = pair;
+            } else if (Collide(pair)) {
+                for (int i = 0; i < 2; ++i) {
+                    if (!areAwake[i] && pair.controllers[i]->CanWakeUp()) WakeUp(pair.controllers[i]);
+                }
+            }
+        }
+        m_pairs.RemoveAt(sleepingCount, m_pairs.GetCount() - sleepingCount);
+    }
+}
+
+void SceneDynamicsManager::CollideWithStaticGeoms(DYNController* controller) {
+    for (dGeomID geom = dBodyGetFirstGeom(controller->m_body); geom; geom = dBodyGetNextGeom(geom)) {
+        if (!dGeomIsEnabled(geom)) continue;
+        m_staticGeoms.ForEachIn(ODE::GetBounds(geom), [&](const StaticGeom& obstacle) {
+            const bool isOwn = obstacle.GetObject() == controller->GetObject();
+            if (!isOwn && dGeomIsEnabled(obstacle.GetGeom()))
+                Collide({{geom, obstacle.GetGeom()}, {controller, nullptr}});
+            return true;
+        });
+    }
+}
+
+bool SceneDynamicsManager::Collide(const Pair& pair) {
+    constexpr int kMaxContacts = 16;
+    dContact contacts[kMaxContacts];
+    const int count =
+        dCollide(pair.geoms[0], pair.geoms[1], kMaxContacts, &contacts[0].geom, sizeof(dContact));
+    if (count == 0) return false;
+
+    DYNController* const first = pair.controllers[0];
+    DYNController* const second = pair.controllers[1];
+    const DYNController::Surface& a = first->m_surface;
+    const DYNController::Surface& b = second ? second->m_surface : a;
+    dSurfaceParameters surface = {};
+    surface.mode = dContactBounce | dContactSoftCFM | dContactApprox1;
+    surface.mu = std::min(a.friction, b.friction);
+    surface.bounce = std::max(a.bounce, b.bounce);
+    surface.bounce_vel = std::min(a.bounceThreshold, b.bounceThreshold);
+    surface.soft_cfm = std::max(a.softness, b.softness);
+
+    // What doesn't move by itself pushes others without being pushed.
+    const auto getBody = [](const DYNController* controller) {
+        return controller && controller->IsEnabled(DYNController::kDynamics) ? controller->m_body : nullptr;
+    };
+    const dBodyID bodies[2] = {getBody(first), getBody(second)};
+    // Where nobody gives way, there is nothing to solve.
+    const bool isPush = std::any_of(bodies, bodies + 2, [](dBodyID b) { return b && !dBodyIsKinematic(b); });
+    for (int i = 0; i < count; ++i) {
+        contacts[i].surface = surface;
+        if (isPush)
+            dJointAttach(dJointCreateContact(m_world, m_contactGroup, &contacts[i]), bodies[0], bodies[1]);
+        const DYNController::Contact contact = {ODE::ToVector3(contacts[i].geom.pos),
+                                                ODE::ToVector3(contacts[i].geom.normal)};
+        first->AddContact(contact);
+        if (second) second->AddContact(contact);
+    }
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

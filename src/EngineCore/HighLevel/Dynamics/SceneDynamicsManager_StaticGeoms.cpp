@@ -1,0 +1,163 @@
+#include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
+
+#include "EngineCore/HighLevel/Dynamics/ODE.h"
+#include "EngineCore/HighLevel/Object/Object.h"
+#include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+using VB = GFXVertexBuffer;
+
+/// The object's scale and shear, and what the rotations and scales of its parents leave of them: all that the
+/// placement of a shape can't express.
+Vector3 GetShapeVertex(const Transform& transform, const Quaternion& rotation, const Vector3& vertex) {
+    return rotation.TransformVector(transform.GetGlobalMatrix().TransformVector33(vertex));
+}
+
+}  // namespace
+
+void SceneDynamicsManager::CreateObjectStaticGeom(Object* object) {
+    constexpr uint32_t kNeeded = Object::kTypeShape | Object::kTypeCollider;
+    if (!object || (object->GetTypes() & kNeeded) != kNeeded) return;
+    RemoveObjectStaticGeom(object);
+    const GFXMeshInstance* instance = object->GetShapeAttributes()->GetMeshInstance();
+    const GFXMesh* mesh = instance ? instance->GetMesh() : nullptr;
+    if (!mesh) return;
+
+    const Transform& transform = object->GetTransform();
+    const Quaternion rotation = transform.GetRotation(Space::kGlobal);
+    const auto getColumn = [&](int axis) { return transform.GetGlobalMatrix().GetColumn(axis); };
+    // In a mirror, triangles show their backs.
+    const bool isMirrored = getColumn(0).Cross(getColumn(1)).Dot(getColumn(2)) < 0;
+    for (uint32_t i = 0; i < mesh->GetSubsetCount(); ++i) {
+        const GFXMeshSubset& subset = *mesh->GetSubset(i);
+        if (subset.primitiveType != GFXDrawingState::kTriangleList) {
+            Log::Warning(Log::kDebug, "Cannot build collision mesh from non triangle mesh primitives");
+            continue;
+        }
+        Array<uint32_t> corners;
+        if (!subset.GetTriangles(corners)) continue;
+        StaticGeom::Vertices vertices;
+        vertices.Reserve(subset.GetVB()->GetCount());
+        for (uint32_t k = 0; k < subset.GetVB()->GetCount(); ++k)
+            vertices.Add(GetShapeVertex(transform, rotation, subset.GetVB()->Get<Vector3>(VB::kPosition, k)));
+
+        StaticGeom::Indices indices;
+        indices.Reserve(corners.GetCount());
+        for (uint32_t k = 0; k < corners.GetCount(); k += 3) {
+            const uint32_t triangle[3] = {corners[k], corners[k + 1 + isMirrored],
+                                          corners[k + 2 - isMirrored]};
+            const Vector3 points[3] = {vertices[triangle[0]], vertices[triangle[1]], vertices[triangle[2]]};
+            constexpr float kNoArea = 1e-6f;
+            // Broken numbers have no area either.
+            if (!(Math::Calculate3DPolygonArea(points, 3) >= kNoArea)) continue;
+            for (uint32_t index : triangle) indices.Add(index);
+        }
+        const uint32_t ignoredCount = (corners.GetCount() - indices.GetCount()) / 3;
+        if (ignoredCount > 0) {
+            Log::WarningF(Log::kGeneral, "%u null area polygon(s) detected in collision mesh '%s' : ignored.",
+                          ignoredCount, mesh->GetNameForSave().GetText());
+        }
+        if (indices.IsEmpty()) continue;
+        auto geom = std::make_unique<StaticGeom>(object, i, std::move(vertices), std::move(indices));
+        geom->Place(transform.GetTranslation(Space::kGlobal), rotation);
+        object->GetColliderAttributes()->AddSceneStaticGeomID(AddStaticGeom(std::move(geom)));
+    }
+}
+
+uint32_t SceneDynamicsManager::AddStaticGeom(std::unique_ptr<StaticGeom> geom) {
+    const uint32_t id = m_staticGeoms.Add(std::move(geom));
+    WakeBodies(m_staticGeoms.GetBox(id));
+    return id;
+}
+
+void SceneDynamicsManager::RemoveStaticGeom(uint32_t id) {
+    if (!m_staticGeoms.Get(id)) return;
+    WakeBodies(m_staticGeoms.GetBox(id));
+    m_staticGeoms.Remove(id);
+}
+
+void SceneDynamicsManager::RemoveObjectStaticGeom(Object* object) {
+    ObjectColliderAttributes* collider = object ? object->GetColliderAttributes() : nullptr;
+    while (collider && !collider->GetSceneStaticGeomIDs().IsEmpty()) {
+        const uint32_t id = collider->GetSceneStaticGeomIDs()[0];
+        RemoveStaticGeom(id);
+        collider->RemoveSceneStaticGeomID(id);
+    }
+}
+
+void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
+    StaticGeom* geom = m_staticGeoms.Get(id);
+    if (!geom) return;
+    const Transform& transform = geom->GetObject()->GetTransform();
+    if (!geom->Place(transform.GetTranslation(Space::kGlobal), transform.GetRotation(Space::kGlobal))) return;
+    // Lifts take sleepers along, and leave others without a floor.
+    WakeBodies(m_staticGeoms.GetBox(id));
+    m_staticGeoms.UpdateBox(id);
+    WakeBodies(m_staticGeoms.GetBox(id));
+}
+
+void SceneDynamicsManager::EnableStaticGeom(uint32_t id, bool enable) {
+    const StaticGeom* geom = m_staticGeoms.Get(id);
+    if (!geom || bool(dGeomIsEnabled(geom->GetGeom())) == enable) return;
+    enable ? dGeomEnable(geom->GetGeom()) : dGeomDisable(geom->GetGeom());
+    WakeBodies(m_staticGeoms.GetBox(id));
+}
+
+void SceneDynamicsManager::CreateTerrainStaticGeom(uint32_t chunk, const Vector3& corner, float cellSize,
+                                                   uint32_t side, const float* heights) {
+    RemoveTerrainStaticGeom(chunk);
+    constexpr uint32_t kMaxSide = 4096;
+    if (side < 2 || side > kMaxSide) return;
+    StaticGeom::Vertices vertices;
+    StaticGeom::Indices indices;
+    vertices.Reserve(side * side);
+    indices.Reserve(6 * (side - 1) * (side - 1));
+    for (uint32_t z = 0; z < side; ++z) {
+        for (uint32_t x = 0; x < side; ++x)
+            vertices.Add({float(x) * cellSize, heights[z * side + x], float(z) * cellSize});
+    }
+    for (uint32_t z = 0; z + 1 < side; ++z) {
+        for (uint32_t x = 0; x + 1 < side; ++x) {
+            const uint32_t k = z * side + x;
+            for (uint32_t index : {k, k + side + 1, k + 1, k + side + 1, k, k + side}) indices.Add(index);
+        }
+    }
+    auto geom = std::make_unique<StaticGeom>(nullptr, chunk, std::move(vertices), std::move(indices));
+    geom->Place(corner, {});
+    m_terrainGeoms.Add(chunk, AddStaticGeom(std::move(geom)));
+}
+
+void SceneDynamicsManager::RemoveTerrainStaticGeom(uint32_t chunk) {
+    const uint32_t* id = m_terrainGeoms.Get(chunk);
+    if (!id) return;
+    RemoveStaticGeom(*id);
+    m_terrainGeoms.Remove(chunk);
+}
+
+bool SceneDynamicsManager::LaunchRayOnObjectStaticGeom(const Ray3& ray, RayHit& hit) const {
+    return m_staticGeoms.LaunchRay(ray, {}, hit);
+}
+
+bool SceneDynamicsManager::LaunchRayOnObjectStaticGeomWithSurfaceID(const Ray3& ray, uint8_t surfaceID,
+                                                                    RayHit& hit) const {
+    return m_staticGeoms.LaunchRay(ray, {.surfaceID = surfaceID}, hit);
+}
+
+bool SceneDynamicsManager::LaunchRayOnTerrainStaticGeom(const Ray3& ray, RayHit& hit) const {
+    return m_staticGeoms.LaunchRay(ray, {.isForTerrain = true}, hit);
+}
+
+bool SceneDynamicsManager::LaunchRayOnObjectStaticGeomFast(const Vector3& origin, const Vector3& direction,
+                                                           float length, Vector3& normal) const {
+    RayHit hit;
+    if (!m_staticGeoms.LaunchRay({origin, direction, length}, {.nearest = false}, hit)) return false;
+    normal = hit.normal;
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

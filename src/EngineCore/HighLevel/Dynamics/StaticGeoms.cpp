@@ -1,0 +1,114 @@
+#include "EngineCore/HighLevel/Dynamics/StaticGeoms.h"
+
+#include "EngineCore/HighLevel/Dynamics/ODE.h"
+#include "EngineCore/HighLevel/Object/Object.h"
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+
+namespace Corvane::EngineCore {
+
+StaticGeom::StaticGeom(Object* object, uint32_t index, Vertices&& vertices, Indices&& indices)
+    : m_object(object),
+      m_index(index),
+      m_vertices(std::move(vertices)),
+      m_indices(std::move(indices)),
+      m_data(dGeomTriMeshDataCreate()) {
+    static_assert(sizeof(dTriIndex) == sizeof(uint32_t));
+    // The library goes on using these arrays.
+    dGeomTriMeshDataBuildSingle(m_data, m_vertices.GetData(), sizeof(Vector3), int(m_vertices.GetCount()),
+                                m_indices.GetData(), int(m_indices.GetCount()), 3 * sizeof(uint32_t));
+    m_geom = dCreateTriMesh(nullptr, m_data, nullptr, nullptr, nullptr);
+}
+
+StaticGeom::~StaticGeom() {
+    dGeomDestroy(m_geom);
+    dGeomTriMeshDataDestroy(m_data);
+}
+
+uint8_t StaticGeom::GetSurfaceID() const {
+    const ObjectShapeAttributes* shape = m_object ? m_object->GetShapeAttributes() : nullptr;
+    const GFXMeshInstance* mesh = shape ? shape->GetMeshInstance() : nullptr;
+    const GFXMaterial* material = mesh ? mesh->GetMaterial(m_index) : nullptr;
+    return material ? material->surfaceID : 0;
+}
+
+bool StaticGeom::Place(const Vector3& translation, const Quaternion& rotation) {
+    if (translation == m_translation && rotation == m_rotation) return false;
+    if (!ODE::IsInWorld(translation) || !ODE::IsRotation(rotation)) return false;
+    m_translation = translation;
+    m_rotation = rotation;
+    dGeomSetPosition(m_geom, translation.x, translation.y, translation.z);
+    dGeomSetQuaternion(m_geom, ODE::Rotation(rotation).values);
+    return true;
+}
+
+StaticGeoms::StaticGeoms() : m_ray(dCreateRay(nullptr, 1)) {}
+
+StaticGeoms::~StaticGeoms() {
+    dGeomDestroy(m_ray);
+}
+
+uint32_t StaticGeoms::Add(std::unique_ptr<StaticGeom> geom) {
+    uint32_t id = m_geoms.GetCount();
+    if (m_freeIDs.IsEmpty()) {
+        m_geoms.AddEmpty();
+        m_boxes.AddEmpty();
+    } else {
+        id = m_freeIDs.GetLast();
+        m_freeIDs.RemoveAt(m_freeIDs.GetCount() - 1);
+    }
+    m_geoms[id] = std::move(geom);
+    UpdateBox(id);
+    return id;
+}
+
+void StaticGeoms::Remove(uint32_t id) {
+    if (!Get(id)) return;
+    m_geoms[id].reset();
+    SetBox(id, Box::Nothing());
+    m_freeIDs.Add(id);
+}
+
+void StaticGeoms::UpdateBox(uint32_t id) {
+    SetBox(id, ODE::GetBounds(m_geoms[id]->GetGeom()));
+}
+
+void StaticGeoms::SetBox(uint32_t id, const Box& box) {
+    m_boxes[id] = box;
+    const uint32_t bunch = id / kBunchSize;
+    if (bunch == m_bunchBoxes.GetCount()) m_bunchBoxes.AddEmpty();
+    m_bunchBoxes[bunch] = Box::Nothing();
+    for (uint32_t i = bunch * kBunchSize; i < GetBunchEnd(bunch); ++i) m_bunchBoxes[bunch].Extend(m_boxes[i]);
+}
+
+bool StaticGeoms::LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hit) const {
+    float distance = ray.GetLength();
+    if (!(distance > Math::kEpsilon) || !ODE::IsInWorld(ray.origin) || !ODE::IsInWorld(ray.end)) return false;
+    const Vector3 direction = (ray.end - ray.origin) / distance;
+    dGeomRaySet(m_ray, ray.origin.x, ray.origin.y, ray.origin.z, direction.x, direction.y, direction.z);
+    dGeomRaySetClosestHit(m_ray, filter.nearest);
+    dGeomRaySetFirstContact(m_ray, !filter.nearest);
+
+    const StaticGeom* found = nullptr;
+    dContactGeom contact = {};
+    ForEachIn({Vector3::Min(ray.origin, ray.end), Vector3::Max(ray.origin, ray.end)},
+              [&](const StaticGeom& geom) {
+                  if (filter.isForTerrain == bool(geom.GetObject())) return true;
+                  if (filter.surfaceID >= 0 && geom.GetSurfaceID() != filter.surfaceID) return true;
+                  // What lies behind the nearest hit so far is out of reach.
+                  dGeomRaySetLength(m_ray, distance);
+                  dContactGeom next;
+                  if (dCollide(m_ray, geom.GetGeom(), 1, &next, sizeof(next)) && next.depth < distance) {
+                      found = &geom;
+                      contact = next;
+                      distance = float(next.depth);
+                  }
+                  return !found || filter.nearest;
+              });
+    if (!found) return false;
+    hit = {
+        found->GetObject(), found->GetIndex(),    ODE::ToVector3(contact.pos), ODE::ToVector3(contact.normal),
+        distance,           found->GetSurfaceID()};
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

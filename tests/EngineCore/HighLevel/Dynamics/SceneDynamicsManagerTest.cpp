@@ -1,0 +1,236 @@
+#include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/Support/DynamicsTest.h"
+
+namespace Corvane::EngineCore {
+namespace {
+
+using testing::ElementsAre;
+using Testing::IsNear;
+
+class SceneDynamicsManagerTest : public Testing::DynamicsTest {};
+
+TEST_F(SceneDynamicsManagerTest, StepsAtAFixedRateAndShowsWhatIsBetween) {
+    // Time without bodies doesn't count.
+    m_world.RunOneFrame(0.5f);
+    Controller& body = AddBody({});
+    body.Enable(Controller::kGravity, false);
+    body.SetLinearDamping({});
+    body.SetLinearVelocity({1, 0, 0});
+    const auto getXAfter = [&](float seconds) {
+        m_world.RunOneFrame(seconds);
+        return GetPlace(body).x;
+    };
+    EXPECT_EQ(getXAfter(0.00001f), 0);
+    EXPECT_NEAR(getXAfter(0.02f), 1.4f / 120, 1e-6f) << "two steps, of which the last one shows in part";
+    EXPECT_NEAR(getXAfter(0.004f), 1.4f / 120, 1e-6f) << "no step";
+    // Of a long frame, one second counts.
+    EXPECT_NEAR(getXAfter(5), 1 + 0.024f - 1.0f / 120, 1e-4f);
+
+    m_world.SetFixedTimeStep(0.5f);
+    EXPECT_NEAR(getXAfter(1), 1.5f, 0.1f);
+    for (float step : {0.0f, -1.0f, NAN}) m_world.SetFixedTimeStep(step);
+    EXPECT_EQ(m_world.GetFixedTimeStep(), 0.5f);
+    m_world.SetIterationsPerStep(0);
+    EXPECT_EQ(m_world.GetIterationsPerStep(), 1u);
+    m_world.SetIterationsPerStep(250);
+    EXPECT_EQ(m_world.GetIterationsPerStep(), 100u);
+    m_world.SetGlobalGravity({0, 1, 0});
+    m_scene->Reinit();
+    EXPECT_EQ(m_world.GetFixedTimeStep(), 1.0f / 120);
+    EXPECT_EQ(m_world.GetIterationsPerStep(), 10u);
+    EXPECT_EQ(m_world.GetGlobalGravity(), Vector3(0, -9.81f, 0));
+}
+
+TEST_F(SceneDynamicsManagerTest, AStackComesToRest) {
+    AddCollider({20, 1, 20}, {0, -0.5f, 0});
+    Controller* boxes[8];
+    for (int i = 0; i < 8; ++i) {
+        boxes[i] = &AddBody({0.02f * float(i % 3), 0.5f + 1.02f * float(i), 0});
+        boxes[i]->Enable(Controller::kAutoIdle, true);
+    }
+    Run(5);
+    for (int i = 0; i < 8; ++i) {
+        EXPECT_TRUE(boxes[i]->IsEnabled(Controller::kIdle)) << i;
+        EXPECT_TRUE(IsNear(GetPlace(*boxes[i]), {0.02f * float(i % 3), 0.5f + float(i), 0}, 0.03f));
+    }
+
+    // What falls on it wakes all of it, and nothing loses its hold meanwhile.
+    AddBody({0, 9, 0}).SetMass(1);
+    bool haveAllWoken = false;
+    for (int i = 0; i < 60; ++i) {
+        Run(1 / 60.0f);
+        haveAllWoken |= std::none_of(boxes, boxes + 8,
+                                     [](const Controller* box) { return box->IsEnabled(Controller::kIdle); });
+        for (const Controller* box : boxes) EXPECT_GT(box->GetLinearVelocity().y, -0.06f);
+    }
+    EXPECT_TRUE(haveAllWoken);
+}
+
+TEST_F(SceneDynamicsManagerTest, SleepersWakeWhenTheirFloorMoves) {
+    Object* lift = AddCollider({4, 1, 4}, {0, -0.5f, 0});
+    Controller& crate = AddBody({0, 0.5f, 0});
+    crate.Enable(Controller::kAutoIdle, true);
+    const auto sleeps = [&] { return crate.IsEnabled(Controller::kIdle); };
+    Run(1);
+    ASSERT_TRUE(sleeps());
+    for (int i = 0; i < 60; ++i) {
+        lift->GetTransform().Translate({0, 1 / 60.0f, 0}, Space::kGlobal);
+        lift->Update(false);
+        Run(1 / 60.0f);
+    }
+    EXPECT_NEAR(GetPlace(crate).y, 1.5f, 0.1f);
+    Run(2);
+    ASSERT_TRUE(sleeps());
+    lift->GetTransform().Translate({0, -1, 0}, Space::kGlobal);
+    lift->Update(false);
+    Run(2);
+    EXPECT_NEAR(GetPlace(crate).y, 0.5f, 0.02f);
+    ASSERT_TRUE(sleeps());
+    m_scene->RemoveObject(lift, true);
+    Run(1);
+    EXPECT_LT(GetPlace(crate).y, -3);
+}
+
+TEST_F(SceneDynamicsManagerTest, CollidersStandWhereTheirMeshesShow) {
+    // One in a mirror, and one that its group stretches askew.
+    AddCollider({2, 1, 6}, {-6, 0, 0}, {-1, 1, 1});
+    const Ref<Object> group = Make(Object::kTypeGroup, 0), member = MakeCollider({3, 1, 1}, {1, 0, 0});
+    group->GetGroupAttributes()->AddSubObject(member, false);
+    group->GetTransform().SetScale({3, 1, 1});
+    Quaternion turn;
+    turn.SetAxisAngle({0.1f, 1, 0}, 0.8f);
+    member->GetTransform().SetRotation(turn, Space::kParent);
+    ASSERT_TRUE(m_scene->AddObject(group));
+
+    Testing::RandomGeometry random;
+    int hitCount = 0;
+    for (int i = 0; i < 300; ++i) {
+        const Vector3 origin = {random.Number(-9, 9), 5, random.Number(-4, 4)};
+        const Ray3 ray = {origin, {origin.x, -5, origin.z}};
+        Object* object = nullptr;
+        Vector3 point;
+        SceneDynamicsManager::RayHit hit;
+        const bool isSeen = m_scene->LaunchRay(Object::kTypeShape, ray, object, &point, nullptr);
+        ASSERT_EQ(m_world.LaunchRayOnObjectStaticGeom(ray, hit), isSeen) << origin.x << " " << origin.z;
+        if (!isSeen) continue;
+        ++hitCount;
+        EXPECT_EQ(hit.object, object);
+        EXPECT_TRUE(IsNear(hit.point, point, 1e-3f));
+        EXPECT_NEAR(hit.distance, 5 - point.y, 1e-3f);
+    }
+    EXPECT_GT(hitCount, 50);
+
+    // Bodies find the same.
+    Controller& ball = AddBody({-6, 2, 2.9f});
+    ball.CreateSphereBody(0.1f);
+    Run(1.5f);
+    EXPECT_NEAR(GetPlace(ball).y, 0.6f, 0.02f);
+}
+
+TEST_F(SceneDynamicsManagerTest, RaysFindTheNearestOrAnySurface) {
+    Object* near = AddCollider({1, 1, 1}, {5, 0, 0});
+    Object* far = AddCollider({1, 1, 1}, {9, 0, 0});
+    const auto material = Ref<GFXMaterial>::Adopt([] {
+        GFXMaterial* created;
+        return GFXMaterial::Create(&created) ? created : nullptr;
+    }());
+    material->surfaceID = 7;
+    far->GetShapeAttributes()->GetMeshInstance()->SetMaterial(0, material);
+    AddBody({2, 0, 0});
+    Run(0.1f);
+
+    const Ray3 ray = {{}, {20, 0, 0}};
+    SceneDynamicsManager::RayHit hit;
+    ASSERT_TRUE(m_world.LaunchRayOnObjectStaticGeom(ray, hit));
+    EXPECT_EQ(hit.object, near);
+    EXPECT_EQ(hit.surfaceID, 0);
+    ASSERT_TRUE(m_world.LaunchRayOnObjectStaticGeomWithSurfaceID(ray, 7, hit));
+    EXPECT_EQ(hit.object, far);
+    EXPECT_EQ(hit.surfaceID, 7);
+    EXPECT_NEAR(hit.distance, 8.5f, 1e-4f);
+    EXPECT_FALSE(m_world.LaunchRayOnObjectStaticGeomWithSurfaceID(ray, 8, hit));
+    Vector3 normal;
+    ASSERT_TRUE(m_world.LaunchRayOnObjectStaticGeomFast({}, {1, 0, 0}, 20, normal));
+    EXPECT_TRUE(IsNear(normal, {-1, 0, 0}));
+
+    EXPECT_FALSE(m_world.LaunchRayOnObjectStaticGeomFast({}, {1, 0, 0}, 4, normal));
+    EXPECT_FALSE(m_world.LaunchRayOnTerrainStaticGeom(ray, hit));
+    for (const Vector3& end : {Vector3(), Vector3(NAN, 0, 0), Vector3(1e30f, 0, 0)})
+        EXPECT_FALSE(m_world.LaunchRayOnObjectStaticGeom({{}, end}, hit));
+}
+
+TEST_F(SceneDynamicsManagerTest, TerrainsCarryBodies) {
+    // A slope that rises along X, of 4 x 4 cells.
+    float heights[25];
+    for (int i = 0; i < 25; ++i) heights[i] = float(i % 5);
+    m_world.CreateTerrainStaticGeom(3, {-8, 0, -8}, 4, 5, heights);
+    SceneDynamicsManager::RayHit hit;
+    const Ray3 ray = {{2, 9, 1}, {2, -9, 1}};
+    ASSERT_TRUE(m_world.LaunchRayOnTerrainStaticGeom(ray, hit));
+    EXPECT_EQ(hit.index, 3u);
+    EXPECT_TRUE(IsNear(hit.point, {2, 2.5f, 1}));
+    EXPECT_GT(hit.normal.y, 0.9f);
+    EXPECT_FALSE(m_world.LaunchRayOnObjectStaticGeom(ray, hit));
+
+    Controller& box = AddBody({2, 4, 1});
+    Run(2);
+    EXPECT_NEAR(GetPlace(box).y, 3, 0.1f);
+    m_world.RemoveTerrainStaticGeom(3);
+    EXPECT_FALSE(m_world.LaunchRayOnTerrainStaticGeom(ray, hit));
+    Run(1);
+    EXPECT_LT(GetPlace(box).y, 0);
+}
+
+TEST_F(SceneDynamicsManagerTest, TellsWhatIsWrongWithMeshes) {
+    const auto mesh = Ref<GFXMesh>::Adopt([] {
+        GFXMesh* created;
+        return GFXMesh::Create(&created) ? created : nullptr;
+    }());
+    GFXMeshGenerator::GenerateLine(mesh->CreateSubset());
+    mesh->CreateSubset();
+    GFXMeshSubset* subset = mesh->CreateSubset();
+    GFXMeshGenerator::GenerateBox(subset, {1, 1, 1}, {});
+    Array<uint32_t> indices = subset->GetIB()->GetIndices();
+    for (uint32_t index : {0, 0, 1, 2, 2, 2}) indices.Add(index);
+    subset->SetIB(GFXIndexBuffer::Create(indices));
+    mesh->SetName("@@ImPOrT@@Crate");
+
+    const Ref<Object> object = Make(Object::kTypeShape | Object::kTypeCollider, 0);
+    object->GetShapeAttributes()->SetMeshInstance(std::make_unique<GFXMeshInstance>());
+    object->GetShapeAttributes()->GetMeshInstance()->SetMesh(mesh);
+    Testing::LogCapture log;
+    m_scene->AddObject(object);
+    EXPECT_THAT(
+        log.Take(),
+        ElementsAre(std::pair(1, "Cannot build collision mesh from non triangle mesh primitives"),
+                    std::pair(0, "2 null area polygon(s) detected in collision mesh 'Crate' : ignored.")));
+    SceneDynamicsManager::RayHit hit;
+    EXPECT_TRUE(m_world.LaunchRayOnObjectStaticGeom({{0.1f, 5, 0}, {0.1f, 0, 0}}, hit));
+    EXPECT_EQ(hit.index, 2u);
+}
+
+TEST_F(SceneDynamicsManagerTest, LeavesNothingBehind) {
+    const auto play = [] {
+        const auto scene = Ref<Scene>::Adopt(Scene::GetFactory()->CreateTemporaryScene());
+        scene->AddObject(MakeCollider({9, 1, 9}, {}));
+        for (int i = 0; i < 3; ++i) {
+            const Ref<Object> object = Make(0, 0);
+            object->GetTransform().SetTranslation({0, 1.1f + float(i), 0}, Space::kParent);
+            scene->AddObject(object);
+            GiveBody(object);
+            object->GetDYNController()->CreateJoint(Controller::kHinge, 1, scene->GetObjectWithID(2));
+        }
+        for (int i = 0; i < 30; ++i) scene->RunOneFrame(0.02f);
+    };
+    play();
+    const size_t blocks = Memory::GetAllocCount(), bytes = Memory::GetAllocSize();
+    play();
+    EXPECT_EQ(Memory::GetAllocCount(), blocks);
+    EXPECT_EQ(Memory::GetAllocSize(), bytes);
+}
+
+}  // namespace
+}  // namespace Corvane::EngineCore
