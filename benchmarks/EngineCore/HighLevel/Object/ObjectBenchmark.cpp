@@ -76,6 +76,7 @@ void ObjectsFromFile(benchmark::State& state) {
         for (const Object* object : MakeObjects(factory)) {
             if (!object->GetParent()) object->Save(file);
         }
+        file.Close();
     }
     for (auto _ : state) {
         File file;

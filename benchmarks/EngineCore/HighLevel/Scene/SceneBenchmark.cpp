@@ -4,10 +4,12 @@
 
 #include <filesystem>
 #include <memory>
+#include <string>
 
 #include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
@@ -116,6 +118,23 @@ void UpdateStillObjects(benchmark::State& state) {
     for (auto _ : state) test.GetScene().UpdateAllObjects();
 }
 BENCHMARK(UpdateStillObjects)->Arg(10000)->Unit(benchmark::kMicrosecond);
+
+/// As games have them: few objects are alike.
+void LoadSceneOfManyModels(benchmark::State& state) {
+    SceneBenchmark test;
+    Array<Ref<ObjectModel>> models;
+    for (int64_t i = 0; i < state.range(0); ++i) {
+        models.Add(
+            Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->CreateObjectModel(Object::kTypeSensor)));
+        models.GetLast()->SetName(("Level/Model" + std::to_string(i)).c_str());
+    }
+    uint32_t next = 0;
+    test.AddObjects(10'000, Object::kTypeSensor,
+                    [&](Object* object) { object->SetModel(models[next++ % models.GetCount()]); });
+    if (!test.GetScene().Save()) return state.SkipWithError("The scene can't be saved");
+    for (auto _ : state) test.GetScene().Reload();
+}
+BENCHMARK(LoadSceneOfManyModels)->Arg(10)->Arg(2000)->Unit(benchmark::kMillisecond);
 
 void LoadScene(benchmark::State& state) {
     SceneBenchmark test;

@@ -21,6 +21,11 @@ ObjectModelFactory* ObjectModel::GetFactory() {
     return ObjectModelFactory::GetInstance();
 }
 
+void ObjectModel::SetName(const String& name) {
+    if (GetFactory()) GetFactory()->RenameObjectModel(this, name);
+    m_name = name;
+}
+
 bool ObjectModel::CreateDefaultObject(uint32_t types) {
     if (m_defaultObject) return true;
     m_defaultObject = Object::GetFactory()->CreateObject(types, 0);
@@ -46,7 +51,7 @@ bool ObjectModel::UpdateDefaultObject(const Object& source) {
 }
 
 bool ObjectModel::Copy(const ObjectModel& other) {
-    m_name = other.m_name;
+    SetName(other.m_name);
     m_ready = other.m_ready;
     m_valueA = other.m_valueA;
     m_valueB = other.m_valueB;
@@ -93,8 +98,7 @@ bool ObjectModel::SaveToDisk() {
     constexpr uint8_t kVersion = 5;
     FileTag::Write(file, m_headerKind);
     file << uint32_t(0) << kVersion << uint8_t(0) << uint16_t(0);
-    const bool isSaved = Save(file);
-    return file.Close() && isSaved;
+    return Save(file) && file.Close();
 }
 
 bool ObjectModel::Save(File& file) {

@@ -19,7 +19,7 @@ public:
     static ObjectModelFactory* GetFactory();
 
     const String& GetName() const { return m_name; }
-    void SetName(const String& name) { m_name = name; }
+    void SetName(const String& name);
     /// Objects of a model that is not ready are not drawn.
     bool IsReady() const { return m_ready; }
     void SetReady(bool ready) { m_ready = ready; }

@@ -78,10 +78,33 @@ ObjectModel* ObjectModelFactory::CloneObjectModel(const ObjectModel& original) {
 }
 
 ObjectModel* ObjectModelFactory::SearchObjectModel(const String& name) const {
-    for (ObjectModel* model : m_models) {
-        if (model->GetName() == name) return model;
-    }
-    return nullptr;
+    const ObjectModels* models = m_modelsByName.Get(name);
+    return models ? (*models)[0] : nullptr;
+}
+
+void ObjectModelFactory::AddObjectModel(ObjectModel* model) {
+    m_models.Add(model);
+    AddName(model, model->GetName());
+}
+
+void ObjectModelFactory::RemoveObjectModel(ObjectModel* model) {
+    if (m_models.Remove(model)) RemoveName(model);
+}
+
+void ObjectModelFactory::RenameObjectModel(ObjectModel* model, const String& name) {
+    if (m_models.Search(model) == m_models.kNone) return;
+    RemoveName(model);
+    AddName(model, name);
+}
+
+void ObjectModelFactory::AddName(ObjectModel* model, const String& name) {
+    m_modelsByName.AddEmpty(name);
+    if (ObjectModels* models = m_modelsByName.Get(name)) models->Add(model);
+}
+
+void ObjectModelFactory::RemoveName(ObjectModel* model) {
+    ObjectModels* models = m_modelsByName.Get(model->GetName());
+    if (models && models->Remove(model) && models->IsEmpty()) m_modelsByName.Remove(model->GetName());
 }
 
 void ObjectModelFactory::DumpContent() const {

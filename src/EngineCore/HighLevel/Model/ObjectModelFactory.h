@@ -30,13 +30,19 @@ public:
     const ObjectModels& GetObjectModels() const { return m_models; }
 
     /// For the models themselves.
-    void AddObjectModel(ObjectModel* model) { m_models.Add(model); }
-    void RemoveObjectModel(ObjectModel* model) { m_models.Remove(model); }
+    void AddObjectModel(ObjectModel* model);
+    void RemoveObjectModel(ObjectModel* model);
+    void RenameObjectModel(ObjectModel* model, const String& name);
 
     void DumpContent() const;
 
 private:
+    void AddName(ObjectModel* model, const String& name);
+    void RemoveName(ObjectModel* model);
+
     ObjectModels m_models;
+    /// Clones have the name of their original.
+    StringHashTable<ObjectModels> m_modelsByName;
 };
 
 }  // namespace Corvane::EngineCore

@@ -2,7 +2,10 @@
 
 #include "EngineCore/EditionLevel/ObjectEditionData.h"
 #include "EngineCore/HighLevel/AI/AIController.h"
+#include "EngineCore/HighLevel/Animation/AnimController.h"
+#include "EngineCore/HighLevel/Dynamics/DYNController.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+#include "EngineCore/HighLevel/Navigation/NAVController.h"
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
@@ -14,8 +17,8 @@
 #include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
-#include "EngineCore/HighLevel/Object/StoredController.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Sound/SoundController.h"
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -44,10 +47,10 @@ constexpr ObjectAttributes* (*kNewAttributes[Object::kTypeCount])() = {
 
 /// Animation, navigation, dynamics, sound.
 constexpr ObjectController* (*kNewController[])(Object*) = {
-    NewController<StoredAnimController>,
-    NewController<StoredController>,
-    NewController<StoredDYNController>,
-    NewController<StoredSoundController>,
+    NewController<AnimController>,
+    NewController<NAVController>,
+    NewController<DYNController>,
+    NewController<SoundController>,
 };
 
 }  // namespace
@@ -66,6 +69,15 @@ template ObjectOccluderAttributes* Object::GetAttributes(Type) const;
 template ObjectColliderAttributes* Object::GetAttributes(Type) const;
 template ObjectReflectorAttributes* Object::GetAttributes(Type) const;
 template ObjectProjectorAttributes* Object::GetAttributes(Type) const;
+
+template <typename T>
+T* Object::GetController(ControllerKind kind) const {
+    return static_cast<T*>(m_controllers[kind].get());
+}
+template AnimController* Object::GetController(ControllerKind) const;
+template NAVController* Object::GetController(ControllerKind) const;
+template DYNController* Object::GetController(ControllerKind) const;
+template SoundController* Object::GetController(ControllerKind) const;
 
 Object::Object() {
     if (EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor)
@@ -195,6 +207,14 @@ void Object::SetParent(Object* parent, bool keepGlobal) {
     UpdateBoundingBox();
     ForEachAttributes([](ObjectAttributes& attributes) { attributes.OnObjectParentChanged(); });
     if (!parent) Release();
+}
+
+void Object::LeaveParent(bool keepGlobal) {
+    const Ref<Object> parent = m_parent, hold = this;
+    if (!parent) return;
+    ObjectGroupAttributes* group = parent->GetGroupAttributes();
+    group->RemoveSubObject(this, keepGlobal);
+    if (group->GetSubObjects().IsEmpty()) parent->DestroyAttributes(kTypeGroup);
 }
 
 bool Object::IsAncestorOf(const Object* object) const {

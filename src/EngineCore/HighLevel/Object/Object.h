@@ -8,6 +8,7 @@
 #include "EngineCore/LowLevel/Core/Box.h"
 #include "EngineCore/LowLevel/Core/Frustum.h"
 #include "EngineCore/LowLevel/Core/Memory.h"
+#include "EngineCore/LowLevel/Core/ScriptTarget.h"
 #include "EngineCore/LowLevel/Core/Sphere.h"
 #include "EngineCore/LowLevel/Core/Transform.h"
 #include "EngineCore/LowLevel/Resource/Resource.h"
@@ -20,7 +21,7 @@ class DYNController;
 class NAVController;
 class ObjectCameraAttributes;
 class ObjectColliderAttributes;
-class ObjectEditionData;
+struct ObjectEditionData;
 class ObjectFactory;
 class ObjectGroupAttributes;
 class ObjectLightAttributes;
@@ -36,7 +37,7 @@ class SoundController;
 
 /// A node of a scene: a placement, attributes that say what it is, and controllers that make it act. The
 /// object factory makes and recycles all objects.
-class Object : public Allocated<Memory::kGeneral> {
+class Object : public ScriptTarget, public Allocated<Memory::kGeneral> {
 public:
     /// What an object is; one attribute object for each bit. Masks of several types are plain numbers.
     enum Type : uint32_t {
@@ -189,11 +190,10 @@ public:
     bool CreateSoundController() { return CreateController(kSound); }
     void DestroySoundController() { DestroyController(kSound); }
     AIController* GetAIController() const { return m_aiController.get(); }
-    /// The engine keeps controllers of these kinds, but has none of their classes yet.
-    AnimController* GetAnimController() const { return nullptr; }
-    NAVController* GetNAVController() const { return nullptr; }
-    DYNController* GetDYNController() const { return nullptr; }
-    SoundController* GetSoundController() const { return nullptr; }
+    AnimController* GetAnimController() const { return GetController<AnimController>(kAnimation); }
+    NAVController* GetNAVController() const { return GetController<NAVController>(kNavigation); }
+    DYNController* GetDYNController() const { return GetController<DYNController>(kDynamics); }
+    SoundController* GetSoundController() const { return GetController<SoundController>(kSound); }
 
     // The model from which the object was made.
 
@@ -210,6 +210,8 @@ public:
     Object* GetParent() const { return m_parent; }
     /// For group attributes, which keep the list of their members.
     void SetParent(Object* parent, bool keepGlobal);
+    /// Leaves the parent's group, which ends with its last member.
+    void LeaveParent(bool keepGlobal);
     bool IsAncestorOf(const Object* object) const;
     Scene* GetScene() const { return m_scene; }
     /// For the scene, which keeps the list of its objects.
@@ -295,6 +297,8 @@ private:
     /// Defined where the classes are known.
     template <typename T>
     T* GetAttributes(Type type) const;
+    template <typename T>
+    T* GetController(ControllerKind kind) const;
     /// Calls a function for all attributes, in the order of the types' bits.
     template <typename Call>
     void ForEachAttributes(Call call) const {

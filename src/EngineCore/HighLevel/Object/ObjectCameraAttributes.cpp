@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 
 #include "EngineCore/HighLevel/Object/Object.h"
+#include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
 
 namespace Corvane::EngineCore {
 
@@ -33,6 +34,16 @@ void ObjectCameraAttributes::ComputeMatrices(float aspect, int rotation) {
         m_projection = screen * m_projection;
     }
     OnObjectUpdate();
+}
+
+void ObjectCameraAttributes::ComputeMatrices() {
+    const GFXDevice* device = GFXDevice::GetInstance();
+    const GFXRenderTarget* target = device ? device->GetRenderTarget() : nullptr;
+    if (renderMap || !target) return ComputeMatrices(renderMap ? 1 : 0.75f, 0);
+    const float width = float(target->GetWidth()) * target->viewportScale.x;
+    const float height = float(target->GetHeight()) * target->viewportScale.y;
+    // Nothing can be seen in a window without size; what was seen before stays.
+    if (width >= 1 && height >= 1) ComputeMatrices(height / width, device->GetViewportRotation());
 }
 
 void ObjectCameraAttributes::OnObjectUpdate() {

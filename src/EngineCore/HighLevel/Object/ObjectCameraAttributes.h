@@ -24,7 +24,7 @@ public:
         float distortionTiling = 1;
     };
 
-    // Changes show from the next `ComputeMatrices` on, which the renderer calls whenever it uses the camera.
+    // Changes show from the next `ComputeMatrices` on. The active camera has one in each frame.
 
     float fieldOfView = 22 * Math::kDegreesToRadians;  ///< between the view axis and the upper edge
     float aspectRatioScale = 1;
@@ -45,6 +45,8 @@ public:
     /// `aspect` is the view's height divided by its width, `rotation` how far the screen is turned: 0, 90,
     /// -90 or 180 degrees.
     void ComputeMatrices(float aspect, int rotation);
+    /// The same for the screen as it is now, or for one of 4 to 3 when there is none.
+    void ComputeMatrices();
     const Matrix44& GetProjectionMatrix() const { return m_projection; }
     /// From the world to the camera.
     const Matrix44& GetViewMatrix() const { return m_view; }

@@ -1,7 +1,6 @@
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 
 #include "EngineCore/HighLevel/Object/Object.h"
-#include "EngineCore/HighLevel/Object/StoredMeshInstance.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -10,15 +9,11 @@ namespace {
 
 enum StoredFlags : uint8_t { kHasMeshInstance = 0x2, kHasCurves = 0x4 };
 
-std::unique_ptr<GFXMeshInstance> NewMeshInstance() {
-    return std::unique_ptr<GFXMeshInstance>(new StoredMeshInstance);
-}
-
 }  // namespace
 
 bool ObjectShapeAttributes::CopyMeshInstance(const GFXMeshInstance* source) {
     if (!source) return true;
-    if (!m_meshInstance) m_meshInstance = NewMeshInstance();
+    if (!m_meshInstance) m_meshInstance.reset(new GFXMeshInstance);
     return m_meshInstance && m_meshInstance->Copy(*source);
 }
 
@@ -69,7 +64,7 @@ bool ObjectShapeAttributes::LoadContent(File& file, uint8_t version) {
     if (file.GetCurrentSectionSize() == 0) return true;
     uint8_t flags = kHasMeshInstance;
     if (version >= 29) file >> flags;
-    m_meshInstance = flags & kHasMeshInstance ? NewMeshInstance() : nullptr;
+    m_meshInstance.reset(flags & kHasMeshInstance ? new GFXMeshInstance : nullptr);
     if (!m_meshInstance || m_meshInstance->Load(file, version)) return true;
     m_meshInstance = nullptr;
     Log::Warning(Log::kLoadSave, "Could not load mesh instance data");

@@ -1,6 +1,9 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 
 #include "EngineCore/EditionLevel/ObjectEditionData.h"
+#include "EngineCore/HighLevel/Animation/AnimController.h"
+#include "EngineCore/HighLevel/Navigation/SceneNavigationManager.h"
+#include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
@@ -47,6 +50,10 @@ bool Scene::CreatePart(ScenePart::Kind kind) {
 void Scene::SetPart(ScenePart::Kind kind, std::unique_ptr<ScenePart> part) {
     m_parts[kind] = std::move(part);
     if (m_parts[kind]) m_parts[kind]->SetScene(this);
+}
+
+SceneNavigationManager* Scene::GetNavigationManager() const {
+    return static_cast<SceneNavigationManager*>(GetPart(ScenePart::kNavigation));
 }
 
 void Scene::Clear() {
@@ -100,6 +107,8 @@ bool Scene::AddObject(Object* object, bool newID) {
             return false;
         }
     }
+    // What is made while the game runs may show before its first frame.
+    if (id & Object::kRuntimeIDBit && object->GetAnimController()) object->GetAnimController()->Pose();
     object->Update(true);
     EndDistanceFade(object);
     return true;
@@ -258,7 +267,10 @@ void Scene::UpdateFastAccessCacheForObject(Object* object) {
 void Scene::SetActiveCamera(Object* camera) {
     if (camera == m_activeCamera) return;
     m_activeCamera = camera;
-    if (camera) ForceDistanceClippingHardUpdate();
+    if (!camera) return;
+    // It may never have seen anything, and the next frame goes by what it sees.
+    if (ObjectCameraAttributes* lens = camera->GetCameraAttributes()) lens->ComputeMatrices();
+    ForceDistanceClippingHardUpdate();
 }
 
 void Scene::EndDistanceFade(Object* object) {

@@ -14,10 +14,11 @@ namespace Corvane::EngineCore {
 
 class MessageManager;
 class SceneFactory;
+class SceneNavigationManager;
 struct Ray3;
 
 /// One level of a game: its objects, how it is drawn, and what else it has.
-class Scene : public RefCounter, public Allocated<Memory::kGeneral> {
+class Scene : public RefCounter, public ScriptTarget, public Allocated<Memory::kGeneral> {
 public:
     /// For the scene factory, from which everybody else gets scenes.
     Scene();
@@ -127,9 +128,7 @@ public:
     SceneDynamicsManager* GetDynamicsManager() const {
         return static_cast<SceneDynamicsManager*>(GetPart(ScenePart::kDynamics));
     }
-    void SetDynamicsManager(std::unique_ptr<SceneDynamicsManager> manager) {
-        SetPart(ScenePart::kDynamics, std::move(manager));
-    }
+    SceneNavigationManager* GetNavigationManager() const;
     SceneSectorManager* GetSectorManager() const {
         return static_cast<SceneSectorManager*>(GetPart(ScenePart::kSectors));
     }
@@ -305,9 +304,11 @@ private:
     static double GetIdleTravel(const Object& object, const View* view);
     static bool UpdateActivation(Object* object, const View& view, float seconds);
     void UpdateSensors();
+    struct SensorObject;
     void SearchSensorPairs();
     bool CanSensorsMeet(const Object& a, const Object& b) const;
-    void SearchSensorPairs(const Object& a, const Object& b);
+    void SearchSensorPairs(const SensorObject& a, const SensorObject& b);
+    static bool DoSensorsMeet(const SensorObject& a, uint32_t i, const SensorObject& b, uint32_t j);
     void SendSensorEvents(MessageManager& messages, const SensorPair& pair, bool didMeet, bool doMeet) const;
 
     static inline PartCreator s_partCreators[ScenePart::kKindCount] = {};

@@ -11,6 +11,9 @@ public:
     virtual void UpdateObject(Object* object) = 0;
     /// Whether objects of the two sectors can meet.
     virtual bool AreSectorsOverlapping(int a, int b) const = 0;
+    /// One bit for each sector, beginning with the lowest bit of the first byte: whether anything in it can
+    /// be seen from a place. Null when nothing is hidden from there, or nothing is known.
+    virtual const uint8_t* GetVisibleSectors(const Vector3& /*eye*/) const { return nullptr; }
 };
 
 }  // namespace Corvane::EngineCore

@@ -6,8 +6,16 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
 #include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/BoxGrid.h"
 
 namespace Corvane::EngineCore {
+
+struct Scene::SensorObject {
+    const Object* object;
+    const Array<ObjectSensorAttributes::Sensor>& sensors;
+    /// Those sensors in the world. For boxes, they mean nothing.
+    const Sphere* spheres;
+};
 
 namespace {
 
@@ -39,26 +47,8 @@ bool DoesSphereMeetBox(const Sphere& sphere, const Object& object, uint32_t inde
 }
 
 bool IsWatching(const ObjectSensorAttributes::Sensor& sensor) {
-    return sensor.isActive && sensor.type == kSensorTypeScene;
-}
-
-bool DoSensorsMeet(const Object& a, uint32_t i, const Object& b, uint32_t j) {
-    const ObjectSensorAttributes &ofA = *a.GetSensorAttributes(), &ofB = *b.GetSensorAttributes();
-    const auto getShapes = [](int first, int second) { return first << 8 | second; };
-    switch (getShapes(ofA.GetSensors()[i].shape, ofB.GetSensors()[j].shape)) {
-        case getShapes(kSensorShapeSphere, kSensorShapeSphere):
-            return ofA.GetSensorSphereAt(i).Intersect(ofB.GetSensorSphereAt(j));
-        case getShapes(kSensorShapeSphere, kSensorShapeBox):
-            return DoesSphereMeetBox(ofA.GetSensorSphereAt(i), b, j);
-        case getShapes(kSensorShapeBox, kSensorShapeSphere):
-            return DoesSphereMeetBox(ofB.GetSensorSphereAt(j), a, i);
-        case getShapes(kSensorShapeBox, kSensorShapeBox): {
-            const OrientedBox first(a, i), second(b, j);
-            return Math::TestOBBIntersection(first.halfSizes, first.center, first.axes, second.halfSizes,
-                                             second.center, second.axes);
-        }
-    }
-    return false;
+    return sensor.isActive && sensor.type == kSensorTypeScene &&
+           (sensor.shape == kSensorShapeSphere || sensor.shape == kSensorShapeBox);
 }
 
 }  // namespace
@@ -82,32 +72,36 @@ void Scene::UpdateSensors() {
 }
 
 void Scene::SearchSensorPairs() {
-    // Along the axis on which the objects are scattered most, the fewest of them overlap.
-    Box centers = Box::Nothing();
-    for (const Object* object : m_activeSensors) centers.Extend(object->GetBoundingSphere().center);
-    const Vector3 spread = centers.max - centers.min;
-    const int axis = spread.x >= spread.y && spread.x >= spread.z ? 0 : spread.y >= spread.z ? 1 : 2;
+    // Without a script, nobody would hear of it.
+    const auto hasScript = [](const Object* object) { return object->GetAIController() != nullptr; };
+    if (std::none_of(m_activeSensors.begin(), m_activeSensors.end(), hasScript)) return;
 
-    struct Candidate {
-        Box bounds;
-        const Object* object;
-    };
-    Array<Candidate> candidates;
-    candidates.Reserve(m_activeSensors.GetCount());
+    Array<Box> bounds;
+    Array<SensorObject> objects;
+    Array<Sphere> spheres;
+    uint32_t sensorCount = 0;
     for (const Object* object : m_activeSensors) {
         // Scripts may have taken the sensors from it since its frame.
-        if (object->HasType(Object::kTypeSensor)) candidates.Add({object->GetBoundingBox(), object});
+        if (!object->HasType(Object::kTypeSensor)) continue;
+        objects.Add({object, object->GetSensorAttributes()->GetSensors(), nullptr});
+        sensorCount += objects.GetLast().sensors.GetCount();
     }
-    std::sort(candidates.begin(), candidates.end(), [axis](const Candidate& a, const Candidate& b) {
-        return a.bounds.min[axis] < b.bounds.min[axis];
+    // From now on they stay where they are.
+    if (!spheres.Reserve(sensorCount)) return;
+    for (SensorObject& object : objects) {
+        bounds.Add(object.object->GetBoundingBox());
+        object.spheres = spheres.end();
+        for (uint32_t i = 0; i < object.sensors.GetCount(); ++i)
+            spheres.Add(object.object->GetSensorAttributes()->GetSensorSphereAt(i));
+    }
+    BoxGrid(bounds).ForEachPair([&](uint32_t i, uint32_t j) {
+        const SensorObject &a = objects[i], &b = objects[j];
+        if (!CanSensorsMeet(*a.object, *b.object)) return;
+        if (a.object->GetID() < b.object->GetID())
+            SearchSensorPairs(a, b);
+        else
+            SearchSensorPairs(b, a);
     });
-    for (const Candidate* a = candidates.begin(); a != candidates.end(); ++a) {
-        const float end = a->bounds.max[axis];
-        for (const Candidate* b = a + 1; b != candidates.end() && b->bounds.min[axis] <= end; ++b) {
-            if (a->bounds.Intersect(b->bounds) && CanSensorsMeet(*a->object, *b->object))
-                SearchSensorPairs(*a->object, *b->object);
-        }
-    }
     // The order in which they were found depends on where the objects are.
     std::sort(m_sensorPairs.begin(), m_sensorPairs.end());
     const SensorPair* end = std::unique(m_sensorPairs.begin(), m_sensorPairs.end());
@@ -120,18 +114,29 @@ bool Scene::CanSensorsMeet(const Object& a, const Object& b) const {
     return !GetSectorManager() || GetSectorManager()->AreSectorsOverlapping(a.GetSector(), b.GetSector());
 }
 
-void Scene::SearchSensorPairs(const Object& a, const Object& b) {
-    if (a.GetID() > b.GetID()) return SearchSensorPairs(b, a);
-    const auto getID = [](const Object& object, const ObjectSensorAttributes::Sensor& sensor) {
-        return SensorID{(object.GetID() & Object::kRuntimeIDBit) != 0, sensor.id, object.GetID()};
+void Scene::SearchSensorPairs(const SensorObject& a, const SensorObject& b) {
+    const auto getID = [](const SensorObject& object, uint32_t index) {
+        const uint32_t id = object.object->GetID();
+        return SensorID{(id & Object::kRuntimeIDBit) != 0, object.sensors[index].id, id};
     };
-    const auto &ofA = a.GetSensorAttributes()->GetSensors(), &ofB = b.GetSensorAttributes()->GetSensors();
-    for (uint32_t i = 0; i < ofA.GetCount(); ++i) {
-        for (uint32_t j = 0; IsWatching(ofA[i]) && j < ofB.GetCount(); ++j) {
-            if (IsWatching(ofB[j]) && DoSensorsMeet(a, i, b, j))
-                m_sensorPairs.Add({getID(a, ofA[i]), getID(b, ofB[j])});
+    for (uint32_t i = 0; i < a.sensors.GetCount(); ++i) {
+        for (uint32_t j = 0; IsWatching(a.sensors[i]) && j < b.sensors.GetCount(); ++j) {
+            if (IsWatching(b.sensors[j]) && DoSensorsMeet(a, i, b, j))
+                m_sensorPairs.Add({getID(a, i), getID(b, j)});
         }
     }
+}
+
+bool Scene::DoSensorsMeet(const SensorObject& a, uint32_t i, const SensorObject& b, uint32_t j) {
+    const bool isABox = a.sensors[i].shape == kSensorShapeBox, isBBox = b.sensors[j].shape == kSensorShapeBox;
+    if (isABox && isBBox) {
+        const OrientedBox first(*a.object, i), second(*b.object, j);
+        return Math::TestOBBIntersection(first.halfSizes, first.center, first.axes, second.halfSizes,
+                                         second.center, second.axes);
+    }
+    if (isABox) return DoesSphereMeetBox(b.spheres[j], *a.object, i);
+    if (isBBox) return DoesSphereMeetBox(a.spheres[i], *b.object, j);
+    return a.spheres[i].Intersect(b.spheres[j]);
 }
 
 void Scene::SendSensorEvents(MessageManager& messages, const SensorPair& pair, bool didMeet,

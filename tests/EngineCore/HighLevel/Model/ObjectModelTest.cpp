@@ -51,6 +51,7 @@ protected:
         file.BeginWriteSection();
         group->Save(file);
         file.EndWriteSection();
+        file.Close();
     }
     static const Object* GetMember(const ObjectModel* model) {
         return model->GetDefaultObject()->GetGroupAttributes()->GetSubObjects()[0];
@@ -82,6 +83,18 @@ TEST_F(ObjectModelTest, LoadsEveryVersionOnce) {
         EXPECT_EQ(m_folder.Read("Models/chair.mdo"),
                   m_folder.Read("expected").replace(kIDPosition, 1, 1, '\0'));
     }
+}
+
+TEST_F(ObjectModelTest, IsFoundByTheNameItHas) {
+    const auto first = Ref<ObjectModel>::Adopt(m_models.CreateObjectModel(0));
+    first->SetName("chair");
+    auto clone = Ref<ObjectModel>::Adopt(m_models.CloneObjectModel(*first));
+    EXPECT_EQ(m_models.SearchObjectModel("chair"), first);
+    first->SetName("stool");
+    EXPECT_EQ(m_models.SearchObjectModel("stool"), first);
+    EXPECT_EQ(m_models.SearchObjectModel("chair"), clone);
+    clone = nullptr;
+    EXPECT_EQ(m_models.SearchObjectModel("chair"), nullptr);
 }
 
 TEST_F(ObjectModelTest, FindsWhatIsBesideIt) {

@@ -41,16 +41,38 @@ protected:
         write();
         file.EndWriteSection();
     }
+    /// What the record of `WriteMesh` names.
+    struct MeshResources {
+        Ref<GFXMesh> mesh;
+        Ref<GFXMaterial> wood, iron;
+    };
+    MeshResources MakeMeshResources(const std::string& pack = "") {
+        MeshResources resources = {
+            MakeResource<GFXMesh>(Resource::kMesh, (pack + "mesh").c_str()),
+            MakeResource<GFXMaterial>(Resource::kMaterial, (pack + "wood").c_str()),
+            MakeResource<GFXMaterial>(Resource::kMaterial, (pack + "iron").c_str()),
+        };
+        for (int i = 0; i < 3; ++i) {
+            resources.mesh->CreateSubset()->SetVB(
+                GFXVertexBuffer::Create(GFXVertexBuffer::kPNT, GFXBuffer::kStatic, 2));
+        }
+        resources.wood->SetOption(GFXMaterial::kPreLightingReceiver, true);
+        return resources;
+    }
     /// The record of a shape's mesh as it is written today.
     static void WriteMesh(File& file, uint32_t options = 0x12) {
         file << options << uint8_t(200);
         WriteSection(file, [&] { file << "mesh"; });
         WriteSection(file,
                      [&] { file << 3u << uint8_t(255) << "wood" << uint8_t(0) << uint8_t(255) << "iron"; });
-        WriteSection(file, [&] { file << 1u << uint8_t(255) << 0xABCDEFu; });
+        WriteSection(file, [&] { WriteColors(file); });
+    }
+    static void WriteColors(File& file) {
+        file << 1u << uint8_t(255) << 0xFFFFFFFFu << uint8_t(1) << 2u << uint8_t(4) << GFXVertexBuffer::kC
+             << 0xFFABCDEFu << 0xFF123456u;
     }
     static void WriteLightmaps(File& file) {
-        WriteSection(file, [&] { file << 2u << uint8_t(0) << uint8_t(0); });
+        WriteSection(file, [&] { file << 0u; });
     }
 };
 
@@ -106,6 +128,7 @@ TEST_F(ObjectAttributesTest, SaveWhatTheyLoadedOrCopied) {
                   << uint8_t(5) << "picture";
          }},
     };
+    const MeshResources resources = MakeMeshResources();
     for (const Row& row : rows) {
         SCOPED_TRACE(row.type);
         const std::string record = GetSection(row.write);
@@ -249,10 +272,11 @@ TEST_F(ObjectAttributesTest, LoadOldKindsWithoutAllTheirParts) {
 }
 
 TEST_F(ObjectAttributesTest, LoadOldMeshes) {
+    const MeshResources resources = MakeMeshResources();
     const std::string newest = GetSection([](File& file) {
         file << uint8_t(2);
         WriteMesh(file);
-        WriteSection(file, [&] { file << 0u; });
+        WriteLightmaps(file);
     });
     for (uint8_t version : {5, 8, 9, 10, 11, 13, 14, 15, 22, 23, 28, 29, 32}) {
         SCOPED_TRACE(int(version));
@@ -276,7 +300,6 @@ TEST_F(ObjectAttributesTest, LoadOldMeshes) {
     // The oldest ones don't name their mesh, nor their materials, and had no section for the colours.
     for (uint8_t version : {1, 2, 3, 4}) {
         SCOPED_TRACE(int(version));
-        const auto writeColors = [](File& file) { file << 1u << uint8_t(255) << 0xABCDEFu; };
         const auto writeMaterials = [&](File& file) {
             WriteSection(file, [&] {
                 file << uint32_t(version == 4);
@@ -288,17 +311,18 @@ TEST_F(ObjectAttributesTest, LoadOldMeshes) {
             if (version >= 2) file << 0x12u;
             if (version == 4) writeMaterials(file);
             if (version == 4)
-                WriteSection(file, [&] { writeColors(file); });
+                WriteSection(file, [&] { WriteColors(file); });
             else
-                writeColors(file);
+                WriteColors(file);
         });
         ASSERT_TRUE(Load(object->GetShapeAttributes(), record, version));
         EXPECT_EQ(Save(object->GetShapeAttributes()), GetSection([&](File& file) {
                       file << uint8_t(2) << (version >= 2 ? 0x12u : 0u) << uint8_t(255);
                       WriteSection(file, [&] { file << ""; });
                       writeMaterials(file);
-                      WriteSection(file, [&] { writeColors(file); });
+                      // Nothing is known of the vertices that the colours are for.
                       WriteSection(file, [&] { file << 0u; });
+                      WriteLightmaps(file);
                   }));
     }
 
@@ -329,6 +353,7 @@ TEST_F(ObjectAttributesTest, SurviveDamagedRecords) {
 
 TEST_F(ObjectAttributesTest, FindTheirResourcesInThePack) {
     EngineEnvironment::Edit().packNames.Add("pack/");
+    const MeshResources resources = MakeMeshResources("pack/");
     const Ref<Object> object = Create(Object::kTypeCamera | Object::kTypeReflector | Object::kTypeProjector |
                                       Object::kTypeSfx | Object::kTypeShape | Object::kTypeGroup);
     const auto load = [&](ObjectAttributes* attributes, const std::function<void(File&)>& write) {

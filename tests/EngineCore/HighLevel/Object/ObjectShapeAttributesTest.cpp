@@ -1,5 +1,7 @@
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 
+#include "EngineCore/LowLevel/Graphics/GFXMeshGenerator.h"
+#include "EngineCore/LowLevel/Graphics/GFXSkinningData.h"
 #include "tests/Support/AttributesTest.h"
 #include "tests/Support/Geometry.h"
 
@@ -9,38 +11,20 @@ namespace {
 
 using Testing::IsNear;
 
-/// A cube from -1 to 1 whose subsets are as many equal cubes.
-class FakeMeshInstance : public GFXMeshInstance {
-public:
-    bool Load(File&, uint8_t) override { return true; }
-    bool Save(File&) override { return true; }
-    bool Copy(const GFXMeshInstance&) override { return true; }
-    bool SearchReferencedResources(uint32_t, ResourceRefs&, bool) const override { return false; }
-    bool GetBoundingBox(Box& box) const override {
-        box = kCube;
-        return true;
-    }
-    bool IsBillboard() const override { return isBillboard; }
-    bool SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits) const override {
-        float distance;
-        if (!ray.Intersect(kCube, distance)) return false;
-        for (uint32_t subset : {4, 5}) hits.Add({subset, 9, distance});
-        return true;
-    }
-    void SetInitialPose() override { isPosed = false; }
-
-    static constexpr Box kCube = {{-1, -1, -1}, {1, 1, 1}};
-    bool isBillboard = false;
-    bool isPosed = true;
-};
-
 class ObjectShapeAttributesTest : public Testing::AttributesTest {
 protected:
-    ObjectShapeAttributesTest() { m_shape.SetMeshInstance(std::unique_ptr<GFXMeshInstance>(m_mesh)); }
+    /// Two equal cubes, each a subset.
+    ObjectShapeAttributesTest() {
+        for (int i = 0; i < 2; ++i) GFXMeshGenerator::GenerateBox(m_cubes->CreateSubset(), {2, 2, 2}, {});
+        m_cubes->ComputeBoundingVolumes();
+        m_shape.SetMeshInstance(std::unique_ptr<GFXMeshInstance>(m_mesh));
+        m_mesh->SetMesh(m_cubes);
+    }
 
+    const Ref<GFXMesh> m_cubes = MakeResource<GFXMesh>(Resource::kMesh, "cubes");
     const Ref<Object> m_object = Create(Object::kTypeShape);
     ObjectShapeAttributes& m_shape = *m_object->GetShapeAttributes();
-    FakeMeshInstance* const m_mesh = new FakeMeshInstance;
+    GFXMeshInstance* const m_mesh = new GFXMeshInstance;
 };
 
 TEST_F(ObjectShapeAttributesTest, EnclosesMeshAndCurves) {
@@ -52,12 +36,12 @@ TEST_F(ObjectShapeAttributesTest, EnclosesMeshAndCurves) {
     EXPECT_TRUE(IsNear(m_object->GetBoundingBox().max, {wide, 1, wide}));
 
     m_object->GetTransform().SetRotation({}, Space::kParent);
-    m_mesh->isBillboard = true;
+    m_mesh->SetOption(GFXMeshInstance::kPointBillboard, true);
     m_object->Update(true);
     const float round = std::sqrt(3.0f);
     EXPECT_TRUE(IsNear(m_object->GetBoundingBox().min, {-round, -round, -round}));
 
-    m_mesh->isBillboard = false;
+    m_mesh->SetOption(GFXMeshInstance::kPointBillboard, false);
     m_shape.AddCurve()->curve.AddPoint({0, 5, 0});
     m_shape.AddCurve()->curve.AddPoint({0, 0, 6});
     m_object->Update(true);
@@ -74,7 +58,7 @@ TEST_F(ObjectShapeAttributesTest, EnclosesMeshAndCurves) {
 TEST_F(ObjectShapeAttributesTest, IsHitWhereItIsInTheWorld) {
     m_object->GetTransform().SetTranslation({0, 0, 20}, Space::kParent);
     m_object->GetTransform().SetScale({1, 1, 5});
-    const Ray3 ray({0, 0, 0}, {0, 0, 100});
+    const Ray3 ray({0.1f, 0.2f, 0}, {0.1f, 0.2f, 100});
     Array<GFXMeshInstance::Hit> hits = {{}};
     ASSERT_TRUE(m_shape.SearchIntersectingMeshSubsets(ray, hits));
     ASSERT_EQ(hits.GetCount(), 3u);
@@ -83,16 +67,28 @@ TEST_F(ObjectShapeAttributesTest, IsHitWhereItIsInTheWorld) {
 
     GFXMeshInstance::Hit nearest;
     ASSERT_TRUE(m_shape.SearchNearestIntersectingMeshSubset(ray, nearest));
-    EXPECT_EQ(nearest.subset, 4u);
-    EXPECT_EQ(nearest.triangle, 9u);
+    EXPECT_EQ(nearest.subset, 0u);
     EXPECT_FALSE(m_shape.SearchNearestIntersectingMeshSubset({{0, 0, 0}, {0, 100, 0}}, nearest));
     m_shape.SetMeshInstance(nullptr);
     EXPECT_FALSE(m_shape.SearchNearestIntersectingMeshSubset(ray, nearest));
 }
 
 TEST_F(ObjectShapeAttributesTest, GoesBackToItsFirstPose) {
+    GFXSkeleton* skeleton;
+    ASSERT_TRUE(GFXSkeleton::Create(&skeleton));
+    GFXSkeleton::Joint arm;
+    arm.translation = {1, 2, 3};
+    skeleton->AddJoint(arm);
+    m_cubes->SetSkeleton(skeleton);
+    skeleton->Release();
+    m_mesh->SetMesh(nullptr);
+    m_mesh->SetMesh(m_cubes);
+    GFXSkinningData& pose = *m_mesh->GetSkinningData();
+    pose.Lock(GFXSkinningData::kWrite);
+    pose.GetJoints()[0].localTranslation = {};
+    pose.Unlock();
     m_object->Reinit();
-    EXPECT_FALSE(m_mesh->isPosed);
+    EXPECT_EQ(pose.GetJoints()[0].localTranslation, Vector3(1, 2, 3));
 }
 
 }  // namespace

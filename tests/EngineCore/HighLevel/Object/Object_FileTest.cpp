@@ -136,16 +136,13 @@ TEST_F(ObjectFileTest, ConvertsTheTypesOfOldVersions) {
 TEST_F(ObjectFileTest, SavesWhatItLoaded) {
     const auto write = [](File& file) {
         WriteRecord(file, Object::kTypeDummy, 43,
-                    Object::kStatusVisible | Object::kStatusDistanceClipping | Object::kStatusNAVController |
-                        Object::kStatusDYNController | Object::kStatusSoundController,
+                    Object::kStatusVisible | Object::kStatusDistanceClipping | Object::kStatusNAVController,
                     "", 40);
-        file << uint32_t(0);                      // navigation stores nothing
-        file << uint32_t(2) << uint16_t(0xABCD);  // dynamics
-        file << uint32_t(8) << "bank";            // sound
+        file << uint32_t(0);  // navigation stores nothing
     };
     const Ref<Object> object = Create();
     ASSERT_TRUE(object->Load(Rewrite(write)));
-    EXPECT_TRUE(object->HasStatus(Object::kStatusNAVController | Object::kStatusDYNController));
+    EXPECT_TRUE(object->HasStatus(Object::kStatusNAVController));
     const Ref<Object> copy = Ref<Object>::Adopt(m_objects.CreateObject(object.Get(), 12));
 
     const std::string original = m_folder.Read("record");
@@ -163,17 +160,9 @@ TEST_F(ObjectFileTest, SavesWhatItLoaded) {
 }
 
 TEST_F(ObjectFileTest, SavesOldControllersInTheNewForm) {
-    constexpr uint32_t kControllers =
-        Object::kStatusAnimController | Object::kStatusDYNController | Object::kStatusSoundController;
-    for (uint8_t version : {29, 30, 31, 36, 37, 40, 41, 42}) {
+    for (uint8_t version : {29, 30, 31}) {
         SCOPED_TRACE(int(version));
         const auto write = [version](File& file, uint8_t form) {
-            // The bank of animations, the channel, whether joints keep their scales, and the intervals.
-            file.BeginWriteSection();
-            file << "walk";
-            if (form >= 30) file << (version >= 30 ? "root" : "");
-            if (form >= 37) file << (version >= 41 ? 0u : 2u) << 0.0f << 0.1f << 0.0f << 0.0f;
-            file.EndWriteSection();
             // A sphere, or none.
             file.BeginWriteSection();
             if (form > 30) {
@@ -186,17 +175,13 @@ TEST_F(ObjectFileTest, SavesOldControllersInTheNewForm) {
                 file << "nothing that counts";
             }
             file.EndWriteSection();
-            file.BeginWriteSection();
-            file << "steps";
-            if (form > 41) file << 0u << 1.0f << 1.0f;
-            file.EndWriteSection();
         };
         const Ref<Object> object = Create();
         ASSERT_TRUE(object->Load(Rewrite([&](File& file) {
-            WriteRecord(file, Object::kTypeDummy, version, kControllers);
+            WriteRecord(file, Object::kTypeDummy, version, Object::kStatusDYNController);
             write(file, version);
         })));
-        EXPECT_TRUE(object->HasStatus(kControllers));
+        EXPECT_TRUE(object->HasStatus(Object::kStatusDYNController));
         Rewrite([&](File& file) { object->Save(file); });
         const std::string saved = m_folder.Read("record");
         Rewrite([&](File& file) { write(file, 43); });

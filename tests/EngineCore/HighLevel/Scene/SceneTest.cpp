@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "EngineCore/HighLevel/Animation/AnimController.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+
 namespace Corvane::EngineCore {
 
 namespace {
@@ -70,6 +73,25 @@ TEST_F(SceneTest, NumbersObjects) {
     m_scene->RemoveAllObjects();
     m_scene->ComputeNextValidObjectID();
     EXPECT_EQ(Add()->GetID(), 1u);
+}
+
+/// Nobody shall see it as it was before its first frame.
+TEST_F(SceneTest, PosesWhatIsMadeWhileTheGameRuns) {
+    ResourceFactory* resources = Resource::GetFactory();
+    const auto clip =
+        Ref<AnimClip>::Adopt(static_cast<AnimClip*>(resources->CreateTemporaryResource(Resource::kAnimClip)));
+    const auto bank =
+        Ref<AnimBank>::Adopt(static_cast<AnimBank*>(resources->CreateTemporaryResource(Resource::kAnimBank)));
+    clip->AddKey("Object", AnimChannel::kTranslation, 0, Vector3(1, 2, 3));
+    bank->SetClip(0, clip);
+    for (uint32_t id : {7u, 7u | Object::kRuntimeIDBit}) {
+        const Ref<Object> object = Make(0, id);
+        object->CreateAnimController();
+        object->GetAnimController()->SetAnimBank(bank);
+        object->GetAnimController()->SetObjectChannel("Object");
+        m_scene->AddObject(object, false);
+        EXPECT_EQ(object->GetTransform().GetTranslation(Space::kGlobal) == Vector3(1, 2, 3), id != 7);
+    }
 }
 
 TEST_F(SceneTest, HoldsObjectsWithTheirMembers) {

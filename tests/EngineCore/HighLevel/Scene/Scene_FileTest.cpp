@@ -75,6 +75,7 @@ protected:
         file.OpenForSave((m_folder / name).c_str());
         file << "NcX" << version;
         write(file);
+        file.Close();
     }
     template <typename Write>
     static void WriteSection(File& file, Write write) {
@@ -127,8 +128,10 @@ protected:
                     if (known >= 12) file << "tag" << 3;
                 });
             }
-            writeSection(8, [&] { file << "paths"; });
-            writeSection(9, [&] { file << "music"; });
+            // A navigation mesh without nodes, columns and clusters.
+            if (version >= 8) WriteSection(file, [&] { file << uint8_t(6) << 1.0f << 0 << 0 << 0; });
+            // No musics.
+            if (version >= 9) WriteSection(file, [&] { file << uint8_t(1) << 0; });
             writeSection(16, [&] { file << "light"; });
             writeSection(18, [&] { file << "terrain"; });
             writeSection(22, [&] {

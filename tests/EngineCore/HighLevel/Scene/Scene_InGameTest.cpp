@@ -8,7 +8,6 @@
 #include "EngineCore/HighLevel/Object/ObjectReflectorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
-#include "EngineCore/HighLevel/Object/StoredMeshInstance.h"
 #include "EngineCore/LowLevel/Core/Ray3.h"
 #include "tests/Support/SceneTest.h"
 
@@ -58,7 +57,7 @@ protected:
         m_scene->SetActiveCamera(eyes);
 
         Object* door = Add(Object::kTypeShape | Object::kTypeCollider | Object::kTypeSensor);
-        door->GetShapeAttributes()->SetMeshInstance(std::make_unique<StoredMeshInstance>());
+        door->GetShapeAttributes()->SetMeshInstance(std::make_unique<GFXMeshInstance>());
         door->GetColliderAttributes()->SetDisableWhenObjectInactive(true);
         AddSensor(door, kThreshold, {{0, 0, 1}, 2});
         AddSensor(door, kKnob, {{0.5f, 1, 0}, 0.1f});
@@ -134,6 +133,23 @@ TEST_F(SceneInGameTest, PlaysALevelFromItsFile) {
     EXPECT_EQ(move("door", 6.5f), "||HeroBegin13 Hero13 DoorBegin31 Door31|Hero13 Door31|");
     EXPECT_EQ(Touch(0, 0), kThreshold);
     EXPECT_EQ(move("hero", 12), "Hero13 Door31|HeroEnd13 DoorEnd31|||");
+}
+
+TEST_F(SceneInGameTest, OnlyWhatIsInViewActs) {
+    Object* door = GetObject("door");
+    door->SetStatus(Object::kStatusActivatedByFrustum, true);
+    ASSERT_TRUE(m_game->Run());
+    m_game->SetCurrentPlayerScene(m_scene);
+    const auto isActiveAt = [&](float z) {
+        door->GetTransform().SetTranslation({0, 0, z}, Space::kParent);
+        for (int frame = 0; frame < 2; ++frame) RunFrame();
+        return door->HasRuntime(Object::kRuntimeActive);
+    };
+    EXPECT_TRUE(isActiveAt(0));
+    EXPECT_FALSE(isActiveAt(20)) << "behind the hero";
+    EXPECT_FALSE(isActiveAt(-5000)) << "beyond what the camera sees";
+    m_scene->GetActiveCamera()->GetCameraAttributes()->maxViewDistance = 10'000;
+    EXPECT_TRUE(isActiveAt(-5000));
 }
 
 }  // namespace Corvane::EngineCore

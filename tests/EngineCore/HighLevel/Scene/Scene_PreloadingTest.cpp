@@ -20,6 +20,7 @@ protected:
         file << refs.GetCount();
         for (const ResourceRef& ref : refs) file << ref.type << ref.name;
         file.EndWriteSection();
+        file.Close();
     }
     /// Steps until the status changes.
     float Step() {

@@ -4,6 +4,8 @@
 #include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/LowLevel/Core/Ray3.h"
+#include "EngineCore/LowLevel/Graphics/GFXMeshGenerator.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "tests/Support/Geometry.h"
 #include "tests/Support/SceneTest.h"
 
@@ -13,25 +15,6 @@ namespace {
 
 using testing::ElementsAre;
 using Testing::IsNear;
-
-/// A wall through the object's origin, across the Z axis.
-class Wall : public GFXMeshInstance {
-public:
-    bool Load(File&, uint8_t) override { return false; }
-    bool Save(File&) override { return false; }
-    bool Copy(const GFXMeshInstance&) override { return false; }
-    bool SearchReferencedResources(uint32_t, ResourceRefs&, bool) const override { return false; }
-    bool GetBoundingBox(Box& box) const override {
-        box = {{-1, -1, -0.1f}, {1, 1, 0.1f}};
-        return true;
-    }
-    bool IsBillboard() const override { return false; }
-    bool SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits) const override {
-        hits.Add({0, 0, ray.origin.z * ray.origin.z});
-        return true;
-    }
-    void SetInitialPose() override {}
-};
 
 using SceneQueriesTest = Testing::SceneTest;
 
@@ -92,15 +75,20 @@ TEST_F(SceneQueriesTest, RaysHitTheNearestSensor) {
 TEST_F(SceneQueriesTest, RaysHitTheNearestMesh) {
     Object *far = Add(Object::kTypeShape, {0, 0, 8}), *near = Add(Object::kTypeShape, {0, 0, 4});
     Add(Object::kTypeLight, {0, 0, 2});
+    const auto wall = Ref<GFXMesh>::Adopt(
+        static_cast<GFXMesh*>(Resource::GetFactory()->CreateTemporaryResource(Resource::kMesh)));
+    GFXMeshGenerator::GenerateBox(wall->CreateSubset(), {2, 2, 0.002f}, {});
+    wall->ComputeBoundingVolumes();
     for (Object* object : {far, near}) {
-        object->GetShapeAttributes()->SetMeshInstance(std::make_unique<Wall>());
+        object->GetShapeAttributes()->SetMeshInstance(std::make_unique<GFXMeshInstance>());
+        object->GetShapeAttributes()->GetMeshInstance()->SetMesh(wall);
         object->Update(true);
     }
     Object* object;
     Vector3 point, normal;
     ASSERT_TRUE(m_scene->LaunchRay(Object::kTypeAny, {{0, 0, 0}, {0, 0, 10}}, object, &point, &normal));
     EXPECT_EQ(object, near);
-    EXPECT_TRUE(IsNear(point, {0, 0, 4}));
+    EXPECT_TRUE(IsNear(point, {0, 0, 4}, 0.002f));
     EXPECT_EQ(normal, Vector3(0, 1, 0));
     EXPECT_TRUE(m_scene->LaunchRay(Object::kTypeShape, {{0, 0, 10}, {0, 0, 0}}, object, nullptr, nullptr));
     EXPECT_EQ(object, far);
