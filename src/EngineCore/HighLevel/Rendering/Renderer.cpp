@@ -1,0 +1,136 @@
+#include "EngineCore/HighLevel/Rendering/Renderer.h"
+
+#include "EngineCore/HighLevel/Rendering/RenderMapTarget.h"
+#include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
+
+namespace Corvane::EngineCore {
+
+bool Renderer::DrawFrame(Scene* scene, bool clear) {
+    const GFXRenderTarget* target = m_device.GetRenderTarget();
+    if (!target || target->GetWidth() == 0 || target->GetHeight() == 0) return false;
+
+    // The host's colour is what is seen without a scene.
+    const GFXColor hostColor = m_device.GetClearColor();
+    if (scene) m_device.SetClearColor(scene->GetSettings().background.color);
+    // Pictures in textures come first: the others show them.
+    if (scene) DrawRenderMaps(*scene);
+    m_hud.DrawOffscreenOutputs();
+    UpdateReflections();
+
+    const bool isBegun = m_device.BeginScene(clear);
+    m_device.SetClearColor(hostColor);
+    if (!isBegun) return false;
+    const Object* camera = scene ? scene->GetActiveCamera() : nullptr;
+    if (camera && !m_hud.IsEntireScreenCovered()) DrawView(*scene, *camera, RendererView::kScreen);
+    m_hud.Draw(m_stereoAspect);
+    DrawMask();
+    if (m_fadeFactor > 0) m_device.BlendColor(m_fadeColor, m_fadeFactor);
+    return m_device.EndScene();
+}
+
+bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::Kind kind,
+                        const Plane* clipPlane) {
+    ObjectCameraAttributes* lens = camera.GetCameraAttributes();
+    if (!lens || !SetupLens(*lens, kind)) return false;
+    const RendererView view(scene, camera, kind);
+    const bool isOnScreen = kind == RendererView::kScreen;
+    m_lights.Build(view);
+    m_shapes.Build(view);
+    if (isOnScreen) PrepareShadows(view);
+    if (isOnScreen) PrepareScreenEffects(view);
+
+    if (isOnScreen) m_backdrop.DrawPicture(view);
+    SetupMatrices(*lens, nullptr);
+    if (isOnScreen && m_isInterlaced) SetupStencil();
+    m_backdrop.DrawSkyBox(view);
+    SetupMatrices(*lens, clipPlane);
+    SetupAmbience(scene.GetSettings());
+    m_device.SetDepthBufferAccess(true, true);
+
+    DrawTerrain(view);
+    m_shapes.DrawOpaque(view, m_lights);
+    DrawOcean(view);
+    if (isOnScreen) DrawShadows(view);
+    m_shapes.DrawTransparent(view, m_lights);
+    DrawVegetation(view);
+    m_shapes.DrawCurves();
+    DrawParticles(view);
+
+    if (isOnScreen) PerformScreenEffects(view);
+    return true;
+}
+
+Renderer::Renderer(GFXDevice& device)
+    : m_device(device), m_lights(device), m_backdrop(device), m_shapes(device), m_hud(device) {}
+
+bool Renderer::Draw(Scene* scene, bool clear) {
+    const bool succeeded = DrawFrame(scene, clear);
+    m_hud.EmptyQueries();
+    return succeeded;
+}
+
+FrameRenderer* Renderer::Create() {
+    return new Renderer(*GFXDevice::GetInstance());
+}
+
+bool Renderer::SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) const {
+    m_device.SetupViewport(m_stereoAspect);
+    const GFXDeviceContext::Viewport& viewport = GFXDeviceContext::GetCurrent()->viewport;
+    if (viewport.width <= 0 || viewport.height <= 0) return false;
+    // The pictures on a screen that is turned are upright.
+    const int rotation = kind == RendererView::kRenderMap ? 0 : m_device.GetViewportRotation();
+    const float aspect = kind == RendererView::kScreen ? m_stereoAspect : 1;
+    lens.ComputeMatrices(aspect * float(viewport.height) / float(viewport.width), rotation);
+    return true;
+}
+
+void Renderer::SetupMatrices(const ObjectCameraAttributes& lens, const Plane* clipPlane) {
+    m_device.SetViewMatrix(lens.GetViewMatrix());
+    Matrix44 clip;
+    if (clipPlane) clip.CreateOblique(lens.GetViewProjectionMatrix(), *clipPlane);
+    m_device.SetProjMatrix(clip * lens.GetProjectionMatrix());
+}
+
+void Renderer::SetupAmbience(const SceneSettings& settings) {
+    m_device.SetAmbientColor(settings.ambientColor);
+    m_device.SetFog({settings.fog.color, settings.fog.density, settings.fog.height});
+}
+
+void Renderer::DrawRenderMaps(const Scene& scene) {
+    for (const Object* camera : scene.GetObjectList(Object::kTypeCamera)) {
+        const GFXTextureMap& map = camera->GetCameraAttributes()->renderMap;
+        if (map.GetType() != GFXTextureMap::kRenderMap || !map || !camera->IsVisible()) continue;
+        const RenderMapTarget target(m_device, static_cast<GFXRenderMap&>(*map),
+                                     RenderMapTarget::kScreenSize);
+        if (!target.IsReady() || !m_device.BeginScene(true)) continue;
+        DrawView(scene, *camera, RendererView::kRenderMap);
+        m_device.EndScene();
+    }
+}
+
+void Renderer::DrawMask() {
+    if (m_mask == kNoMask || !m_device.Draw2DBegin()) return;
+    constexpr float kInner = 0.8f;
+    const Vector2 inner = m_mask == kBarsAtTheSides ? Vector2(kInner, -1) : Vector2(-1, kInner);
+    constexpr GFXColor kBlack = GFXColor(0x000000FF);
+    m_device.Draw2DRectangle({.min = inner, .max = {1, 1}, .color = kBlack});
+    m_device.Draw2DRectangle({.min = {-1, -1}, .max = inner * -1, .color = kBlack});
+    m_device.Draw2DEnd();
+}
+
+bool Renderer::DrawOverlayMovie(Resource* movie) {
+    GFXTexture* texture = movie ? static_cast<GFXMovie*>(movie)->GetTexture() : nullptr;
+    if (!m_device.Draw2DBegin()) return false;
+    m_device.Draw2DRectangle({.min = {-1, -1}, .max = {1, 1}, .color = GFXColor(0x000000FF)});
+    if (texture) {
+        // As large as fits.
+        const float aspect =
+            texture->GetWidth() * m_device.GetAspectRatio() / std::max<uint16_t>(texture->GetHeight(), 1);
+        const Vector2 reach = aspect > 1 ? Vector2(1, 1 / aspect) : Vector2(aspect, 1);
+        m_device.Draw2DRectangle({.min = reach * -1, .max = reach, .texture = texture});
+    }
+    m_device.Draw2DEnd();
+    return true;
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "EngineCore/HighLevel/Rendering/RendererBackdrop.h"
+#include "EngineCore/HighLevel/Rendering/RendererHUDManager.h"
+#include "EngineCore/HighLevel/Rendering/RendererLights.h"
+#include "EngineCore/HighLevel/Rendering/RendererShapes.h"
+#include "EngineCore/Kernel/FrameRenderer.h"
+
+namespace Corvane::EngineCore {
+
+/// Draws scenes through their active cameras, and the users' interfaces over them.
+///
+/// `DrawFrame` is a frame, `DrawView` a picture of the scene in it. Begin to read there.
+class Renderer final : public Allocated<Memory::kGeneral>, public FrameRenderer {
+public:
+    /// Black bars, each a tenth of the screen.
+    enum Mask : uint8_t { kNoMask, kBarsAboveAndBelow, kBarsAtTheSides };
+
+    explicit Renderer(GFXDevice& device);
+    /// What the kernel calls for its renderer.
+    static FrameRenderer* Create();
+
+    /// They are about shadows and hidden objects, whose managers are still to come.
+    void SetOptions(const RenderingOptions&) override {}
+    void PreparePlayer(GamePlayer* user) override { m_hud.DrawTree(HUDTree::Get(user)); }
+    bool Draw(Scene* scene, bool clear) override;
+    bool DrawStereo(Scene* scene, float eyeDistance, float focalDistance, uint8_t mode, bool clear) override;
+    bool DrawOverlayMovie(Resource* movie) override;
+
+    /// Draws what a camera sees into whatever is drawn into. Nothing behind the clip plane is in it. False
+    /// when the camera can't see.
+    bool DrawView(const Scene& scene, const Object& camera, RendererView::Kind kind,
+                  const Plane* clipPlane = nullptr);
+
+    // Over everything else.
+
+    void SetMask(Mask mask) { m_mask = mask; }
+    /// A colour over the whole screen, from 0 to 1.
+    void SetFade(GFXColor color, float factor) {
+        m_fadeColor = color;
+        m_fadeFactor = factor;
+    }
+
+private:
+    bool DrawFrame(Scene* scene, bool clear);
+    bool SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) const;
+    void SetupMatrices(const ObjectCameraAttributes& lens, const Plane* clipPlane);
+    void SetupAmbience(const SceneSettings& settings);
+    void SetupStencil();
+    void DrawRenderMaps(const Scene& scene);
+    void DrawMask();
+
+    // These have their places in the frame, but the managers that do them are still to come.
+
+    void UpdateReflections() {}
+    void PrepareShadows(const RendererView&) {}
+    void PrepareScreenEffects(const RendererView&) {}
+    void DrawTerrain(const RendererView&) {}
+    void DrawOcean(const RendererView&) {}
+    void DrawShadows(const RendererView&) {}
+    void DrawVegetation(const RendererView&) {}
+    void DrawParticles(const RendererView&) {}
+    void PerformScreenEffects(const RendererView&) {}
+
+    GFXDevice& m_device;
+    RendererLights m_lights;
+    RendererBackdrop m_backdrop;
+    RendererShapes m_shapes;
+    RendererHUDManager m_hud;
+    Mask m_mask = kNoMask;
+    GFXColor m_fadeColor;
+    float m_fadeFactor = 0;
+
+    // While a frame is drawn for two eyes.
+    float m_stereoAspect = 1;
+    bool m_isInterlaced = false;
+    uint32_t m_eye = 0;
+};
+
+}  // namespace Corvane::EngineCore

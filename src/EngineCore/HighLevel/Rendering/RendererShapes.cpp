@@ -1,0 +1,289 @@
+#include "EngineCore/HighLevel/Rendering/RendererShapes.h"
+
+#include <bit>
+
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/LowLevel/Graphics/GFXMaterialOverrides.h"
+#include "EngineCore/LowLevel/Graphics/GFXSkin.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+Ref<GFXMaterial> CreateMaterial(GFXColor emissive) {
+    GFXMaterial* material;
+    if (!GFXMaterial::Create(&material)) return nullptr;
+    material->ambient = GFXColor(0x000000FF);
+    material->emissive = emissive;
+    return Ref<GFXMaterial>::Adopt(material);
+}
+
+/// From 0 at the smaller size to 1 at the larger one.
+float GetShare(float size, float smaller, float larger) {
+    return size >= larger ? 1 : Math::Saturate((size - smaller) * Math::InvIfNotNull(larger - smaller));
+}
+
+bool IsSeenThrough(const GFXMaterial& material, const GFXMaterialOverrides* overrides, float opacity,
+                   float seconds) {
+    const float own = material.opacity / 255.f;
+    if (opacity * (overrides ? overrides->opacity.Apply(own) : own) < 1) return true;
+    if (material.HasOption(GFXMaterial::kUseAdditiveBlending) ||
+        material.HasOption(GFXMaterial::kUseFresnelOpacity)) {
+        return true;
+    }
+    if (material.baseMapAlphaMode != GFXMaterial::kAlphaBlends) return false;
+    const GFXTexture* texture =
+        overrides ? overrides->maps[GFXMaterial::kBaseMap].GetTexture(seconds) : nullptr;
+    if (!texture) texture = material.maps[GFXMaterial::kBaseMap].GetTexture(seconds);
+    return texture && texture->HasAlpha();
+}
+
+bool NeedsTangents(const GFXMaterial& material, const GFXMaterialOverrides* overrides) {
+    return material.maps[GFXMaterial::kNormalMap] || material.textureEffectType == FPUConfig::kParallax ||
+           (overrides && overrides->maps[GFXMaterial::kNormalMap]);
+}
+
+/// Whether maps lie on the surface as it stands in the object, not in the world.
+bool IsMappedInObject(const GFXMaterial& material) {
+    return std::any_of(
+        std::begin(material.modifiers), std::end(material.modifiers), [](const auto& modifier) {
+            return modifier && modifier->mappingType >= GFXMaterial::TextureMappingModifier::kObjectXY;
+        });
+}
+
+/// Whether two surfaces look the same whichever is drawn first: the depth tells which one is seen.
+bool HaveNoOrder(const GFXMaterial& a, const GFXMaterial& b) {
+    return a.HasOption(GFXMaterial::kUseDepthWrite) && b.HasOption(GFXMaterial::kUseDepthWrite) &&
+           a.priority == b.priority;
+}
+
+}  // namespace
+
+RendererShapes::RendererShapes(GFXDevice& device)
+    : m_device(device),
+      m_batch(device),
+      m_missingMaterial(CreateMaterial(GFXColor(0xFF00FFFF))),
+      m_outlineMaterial(CreateMaterial(GFXColor(0x000000FF))) {}
+
+void RendererShapes::Build(const RendererView& view) {
+    m_opaque.Clear();
+    m_transparent.Clear();
+    m_curves.RemoveAll(false);
+    m_now = GFXRenderable::Clock::now();
+    for (const Object* object : view.GetScene().GetObjectList(Object::kTypeShape)) {
+        const float visibility = view.GetVisibility(*object);
+        if (visibility == 0 || !view.IsInSight(*object)) continue;
+        const ObjectShapeAttributes& attributes = *object->GetShapeAttributes();
+        GFXMeshInstance* instance = attributes.GetMeshInstance();
+        if (instance && instance->GetMesh()) AddMesh(view, *object, *instance, visibility);
+        for (const GFXCurve& curve : attributes.GetCurves()) m_curves.Add({object, &curve, visibility});
+    }
+    m_opaque.Sort();
+    m_transparent.Sort();
+}
+
+void RendererShapes::AddMesh(const RendererView& view, const Object& object, GFXMeshInstance& instance,
+                             float visibility) {
+    instance.UpdateRenderingTime(m_now);
+    Shape shape = {.object = &object,
+                   .instance = &instance,
+                   .screenSize = view.GetLens().ComputeScreenSize(&object),
+                   .opacity = visibility * instance.GetOpacity() / 255.f};
+
+    for (shape.index = 0; shape.index < instance.GetMesh()->GetSubsetCount(); ++shape.index) {
+        shape.subset = instance.GetMesh()->GetSubset(shape.index);
+        const GFXMaterial* material = instance.GetMaterial(shape.index);
+        shape.material = material ? material : m_missingMaterial;
+        if (!shape.material || !IsSubsetInView(view, shape)) continue;
+
+        const GFXMaterialOverrides* overrides = instance.GetOverrides(shape.index);
+        if (NeedsTangents(*shape.material, overrides) && !shape.subset->GetTangentVB())
+            shape.subset->BuildTangentSpace();
+        shape.isSeenThrough = IsSeenThrough(*shape.material, overrides, shape.opacity, m_device.GetTime());
+        (shape.isSeenThrough ? m_transparent : m_opaque).Add(shape, GetKey(view, shape));
+    }
+}
+
+/// First comes the rank by priority, in 9 bits.
+uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) const {
+    const bool isOccluder = !shape.isSeenThrough && shape.instance->HasOption(GFXMeshInstance::kIsOccluder);
+    const uint64_t rank = isOccluder ? 0 : 256 - shape.material->priority;
+    const Vector3 toShape = shape.object->GetBoundingSphere().center - view.GetPosition();
+    // Positive numbers have the order of their bits, whatever they are.
+    const uint32_t distance = std::bit_cast<uint32_t>(toShape.SquaredLength()) & 0x7FFFFFFF;
+    if (shape.isSeenThrough) return rank << 32 | ~distance;
+
+    // Draws of one material follow each other where that is faster.
+    const bool isGrouped = m_device.GetCapabilities().sortByMaterial;
+    const uint64_t group = isGrouped ? reinterpret_cast<uintptr_t>(shape.material) / alignof(GFXMaterial) : 0;
+    // That near shapes hide the others saves work, but nobody sees the order. Only roughly sorted, neighbours
+    // in memory stay together, which saves more.
+    constexpr int kDistanceBits = 10;
+    return rank << 55 | group << kDistanceBits | distance >> (31 - kDistanceBits);
+}
+
+bool RendererShapes::IsSubsetInView(const RendererView& view, const Shape& shape) {
+    const GFXVertexBuffer* vertices = shape.subset->GetVB();
+    if (!vertices || vertices->GetCount() == 0) return false;
+    const Transform& transform = shape.object->GetTransform();
+    if (shape.instance->GetRuntimeDynamicIB(shape.index)) {
+        Frustum frustum = view.GetLens().GetFrustum();
+        frustum.Transform(transform.GetInverseGlobalMatrix());
+        if (!shape.instance->UpdateRuntimeDynamicIB(shape.index, frustum)) return false;
+    }
+    // The object, which is in view, has no other subset; or a pose takes the vertices anywhere.
+    if (shape.instance->GetMesh()->GetSubsetCount() == 1 || shape.instance->GetSkinningData() ||
+        shape.instance->IsBillboard()) {
+        return true;
+    }
+    const Box bounds = shape.subset->GetBoundingBox().GetTransformed(transform.GetGlobalMatrix());
+    return view.GetLens().GetFrustum().IntersectFast(bounds);
+}
+
+Matrix44 RendererShapes::GetMatrix(const RendererView& view, const Shape& shape) {
+    const Transform& transform = shape.object->GetTransform();
+    if (!shape.instance->IsBillboard()) return transform.GetGlobalMatrix();
+    const Vector3 position = transform.ComputeGlobalTranslation();
+    Vector3 scale = transform.GetScale();
+    if (transform.GetParent() && transform.HasFlags(Transform::kInheritsScale)) {
+        const float mean = transform.GetGlobalUniformScale();
+        scale = {mean, mean, mean};
+    }
+    Matrix44 matrix;
+    if (shape.instance->HasOption(GFXMeshInstance::kPointBillboard)) {
+        const Vector3 up = view.GetCamera().GetTransform().GetYAxis(Space::kGlobal);
+        matrix.CreatePointBillboardTransfo(position, view.GetPosition(), up, scale);
+    } else {
+        const Vector3 axis = transform.GetYAxis(Space::kGlobal);
+        matrix.CreateAxisBillboardTransfo(position, view.GetPosition(), axis, scale);
+    }
+    return matrix;
+}
+
+GFXDrawSettings RendererShapes::GetSettings(const RendererView& view, const Shape& shape) {
+    const SceneSettings::ScreenSizes& sizes = view.GetSettings().screenSizes;
+    const GFXMaterial& material = *shape.material;
+    GFXDrawSettings settings = {.material = &material,
+                                .overrides = shape.instance->GetOverrides(shape.index),
+                                .lightMap = shape.instance->GetLightMapTexture(),
+                                .fog = view.GetFog(material, *shape.object),
+                                .opacity = shape.opacity,
+                                .depthBias = float(material.depthOffset)};
+    // What a surface doesn't have is left alone, so that more of them are drawn as one.
+    if (material.HasOption(GFXMaterial::kUsePerPixelDynLighting))
+        settings.pixelLighting = shape.screenSize > sizes.perPixelLightingMin;
+    if (material.specular.value >> 8 || settings.overrides) {
+        settings.specularIntensity =
+            GetShare(shape.screenSize, sizes.specularLightingMin, sizes.specularLightingFade);
+    }
+    if (shape.subset->GetTangentVB()) {
+        settings.normalMapIntensity =
+            GetShare(shape.screenSize, sizes.normalMappingMin, sizes.normalMappingFade);
+    }
+    return settings;
+}
+
+/// Whether the shape hides its own back, though it is seen through.
+bool RendererShapes::HasShell(const Shape& shape) const {
+    constexpr uint32_t kMinVertices = 8;
+    return shape.isSeenThrough && shape.material->HasOption(GFXMaterial::kUseDepthWrite) &&
+           shape.material->HasOption(GFXMaterial::kUseZShellForTransparency) &&
+           shape.subset->GetVB()->GetCount() >= kMinVertices && !m_device.GetCapabilities().IsImagination();
+}
+
+/// Whether the shape looks the same as a piece of a batch.
+bool RendererShapes::IsBatchable(const Shape& shape, const RendererBatch::Piece& piece) const {
+    return shape.subset->primitiveType == GFXDevice::kTriangleList && RendererBatch::CanHold(piece) &&
+           !shape.subset->GetTangentVB() && !shape.instance->GetSkinningData() &&
+           !shape.instance->GetLightMapVB(shape.index) && !IsMappedInObject(*shape.material) &&
+           !shape.material->HasOption(GFXMaterial::kUseOutline) && !HasShell(shape);
+}
+
+void RendererShapes::Draw(const RendererView& view, const RendererLights& lights, const ShapeList& shapes) {
+    GFXDrawSettings batchSettings;
+    RendererLights::Set batchLights;
+    const auto drawBatch = [&] {
+        if (m_batch.IsEmpty()) return;
+        lights.SetLights(batchLights);
+        m_batch.Draw(batchSettings);
+    };
+
+    for (uint32_t i = 0; i < shapes.GetCount(); ++i) {
+        const Shape& shape = shapes[i];
+        const RendererBatch::Piece piece = {shape.subset->GetVB(),
+                                            shape.instance->ChooseIB(shape.index, shape.screenSize),
+                                            shape.instance->GetColorVB(shape.index), GetMatrix(view, shape)};
+        const GFXDrawSettings settings = GetSettings(view, shape);
+        RendererLights::Set found;
+        if (shape.material->HasOption(GFXMaterial::kDynLightingReceiver))
+            found = lights.FindLights(*shape.object, shape.subset->GetBoundingBox());
+
+        const bool isInProjector = lights.IsInProjector(*shape.object);
+        if (!isInProjector && IsBatchable(shape, piece)) {
+            const bool goesOn =
+                !m_batch.IsEmpty() && settings == batchSettings && lights.Join(batchLights, found);
+            if (goesOn && m_batch.Add(piece)) continue;
+            drawBatch();
+            batchSettings = settings;
+            batchLights = found;
+            if (m_batch.Add(piece)) continue;
+        }
+        if (shape.isSeenThrough || m_batch.IsEmpty() ||
+            !HaveNoOrder(*shape.material, *batchSettings.material))
+            drawBatch();
+        lights.SetLights(found);
+        if (isInProjector) lights.SetProjectors(*shape.object);
+        DrawAlone(shape, piece, settings);
+        if (isInProjector) m_device.RemoveAllProjectors();
+    }
+    drawBatch();
+    m_device.RemoveAllLights();
+}
+
+void RendererShapes::DrawAlone(const Shape& shape, const RendererBatch::Piece& piece,
+                               GFXDrawSettings settings) {
+    m_device.SetModelMatrix(piece.matrix);
+    m_device.SetPrimitiveType(shape.subset->primitiveType);
+    m_device.SetVertexSource(piece.vertices);
+    m_device.SetIndexSource(piece.indices);
+    m_device.SetColorSource(piece.colors);
+    m_device.SetTangentSource(shape.subset->GetTangentVB());
+    if (const GFXSkin* skin = shape.instance->UpdateSkin(shape.index)) {
+        m_device.SetVertexSource(skin->GetVertices());
+        m_device.SetTangentSource(skin->GetTangents());
+    }
+    m_device.SetLightMapSource(shape.instance->GetLightMapVB(shape.index));
+    if (HasShell(shape)) {
+        settings.depthOnly = true;
+        m_device.Draw(settings);
+        settings.depthOnly = settings.depthWrites = false;
+    }
+    m_device.Draw(settings);
+    if (shape.material->HasOption(GFXMaterial::kUseOutline)) DrawOutline(shape);
+}
+
+void RendererShapes::DrawOutline(const Shape& shape) {
+    // The back of the shape, in black, looks out from behind it when it is moved to all sides.
+    constexpr float kPixels = 2;
+    const GFXDeviceContext::Viewport& viewport = GFXDeviceContext::GetCurrent()->viewport;
+    const Matrix44 projection = m_device.GetProjMatrix();
+    m_device.RemoveAllLights();
+    for (const Vector3& side : {Vector3(-1, 0, 0), Vector3(1, 0, 0), Vector3(0, -1, 0), Vector3(0, 1, 0)}) {
+        Matrix44 move;
+        move.SetColumn(3, side * Vector3(2 * kPixels / viewport.width, 2 * kPixels / viewport.height, 0));
+        m_device.SetProjMatrix(move * projection);
+        m_device.Draw({.material = m_outlineMaterial, .invertCulling = true, .opacity = shape.opacity});
+    }
+    m_device.SetProjMatrix(projection);
+}
+
+void RendererShapes::DrawCurves() {
+    if (m_curves.IsEmpty() || !m_device.DrawCurveBegin()) return;
+    for (const Curve& curve : m_curves) {
+        m_device.SetModelMatrix(curve.object->GetTransform().GetGlobalMatrix());
+        m_device.DrawCurve(*curve.curve, false, curve.opacity);
+    }
+    m_device.DrawCurveEnd();
+}
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "EngineCore/HighLevel/Rendering/RendererBatch.h"
+#include "EngineCore/HighLevel/Rendering/RendererDrawList.h"
+#include "EngineCore/HighLevel/Rendering/RendererLights.h"
+#include "EngineCore/HighLevel/Rendering/RendererView.h"
+#include "EngineCore/LowLevel/Graphics/GFXMeshInstance.h"
+
+namespace Corvane::EngineCore {
+
+struct GFXCurve;
+
+/// Draws the meshes and the curves of a view.
+class RendererShapes {
+public:
+    explicit RendererShapes(GFXDevice& device);
+
+    /// Finds what there is to see, and puts it in order.
+    void Build(const RendererView& view);
+    /// What nothing is seen through: the nearest first, which hides others before they cost much.
+    void DrawOpaque(const RendererView& view, const RendererLights& lights) { Draw(view, lights, m_opaque); }
+    /// The farthest first.
+    void DrawTransparent(const RendererView& view, const RendererLights& lights) {
+        Draw(view, lights, m_transparent);
+    }
+    void DrawCurves();
+
+private:
+    /// One subset of the mesh that an object shows.
+    struct Shape {
+        const Object* object = nullptr;
+        GFXMeshInstance* instance = nullptr;
+        GFXMeshSubset* subset = nullptr;
+        uint32_t index = 0;  ///< of the subset
+        const GFXMaterial* material = nullptr;
+        float screenSize = 0;
+        float opacity = 1;
+        bool isSeenThrough = false;
+    };
+    struct Curve {
+        const Object* object;
+        const GFXCurve* curve;
+        float opacity;
+    };
+    using ShapeList = RendererDrawList<Shape>;
+
+    void AddMesh(const RendererView& view, const Object& object, GFXMeshInstance& instance, float visibility);
+    uint64_t GetKey(const RendererView& view, const Shape& shape) const;
+    static bool IsSubsetInView(const RendererView& view, const Shape& shape);
+    static GFXDrawSettings GetSettings(const RendererView& view, const Shape& shape);
+    static Matrix44 GetMatrix(const RendererView& view, const Shape& shape);
+    bool HasShell(const Shape& shape) const;
+    bool IsBatchable(const Shape& shape, const RendererBatch::Piece& piece) const;
+
+    void Draw(const RendererView& view, const RendererLights& lights, const ShapeList& shapes);
+    void DrawAlone(const Shape& shape, const RendererBatch::Piece& piece, GFXDrawSettings settings);
+    void DrawOutline(const Shape& shape);
+
+    GFXDevice& m_device;
+    RendererBatch m_batch;
+    /// Of subsets without a material, so that nobody overlooks them.
+    const Ref<GFXMaterial> m_missingMaterial;
+    const Ref<GFXMaterial> m_outlineMaterial;
+    ShapeList m_opaque;
+    ShapeList m_transparent;
+    Array<Curve> m_curves;
+    GFXRenderable::Clock::time_point m_now;
+};
+
+}  // namespace Corvane::EngineCore

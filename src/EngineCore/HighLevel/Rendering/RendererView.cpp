@@ -1,0 +1,50 @@
+#include "EngineCore/HighLevel/Rendering/RendererView.h"
+
+#include "EngineCore/HighLevel/Model/ObjectModel.h"
+#include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
+
+namespace Corvane::EngineCore {
+
+RendererView::RendererView(const Scene& scene, const Object& camera, Kind kind)
+    : m_scene(scene),
+      m_camera(camera),
+      m_kind(kind),
+      m_position(camera.GetTransform().ComputeGlobalTranslation()),
+      m_visibleSectors(scene.GetSectorManager() ? scene.GetSectorManager()->GetVisibleSectors(m_position)
+                                                : nullptr) {}
+
+float RendererView::GetVisibility(const Object& object) const {
+    if (object.GetModel() && !object.GetModel()->IsReady()) return 0;
+    uint32_t hidden = 0;
+    if (m_kind == kReflection) hidden = Object::kStatusNotReflectable;
+    if (m_kind == kRefraction) hidden = Object::kStatusNotRefractable;
+    // The nearest one that has distance clipping tells how much, but all can hide the object.
+    float visibility = 1;
+    bool isClipped = false;
+    for (const Object* each = &object; each; each = each->GetParent()) {
+        if (!each->HasStatus(Object::kStatusVisible) || each->GetStatus() & hidden) return 0;
+        if (!each->HasStatus(Object::kStatusDistanceClipping)) continue;
+        if (each->GetClippingFactor() < Math::kEpsilon) return 0;
+        if (!isClipped) visibility = each->GetClippingFactor();
+        isClipped = true;
+    }
+    return visibility;
+}
+
+bool RendererView::IsInSight(const Object& object) const {
+    return (object.HasStatus(Object::kStatusNeverCulled) || IsSectorVisible(object.GetSector())) &&
+           IsInFrustum(object);
+}
+
+GFXDrawSettings::Fog RendererView::GetFog(const GFXMaterial& material, const Object& object) const {
+    const SceneSettings::Fog& fog = GetSettings().fog;
+    if (fog.density <= 0 || !material.HasOption(GFXMaterial::kUseFog)) return GFXDrawSettings::kNoFog;
+    if (!(fog.flags & SceneSettings::Fog::kByHeight)) return GFXDrawSettings::kDistanceFog;
+    return object.GetBoundingBox().min.y < fog.height ? GFXDrawSettings::kHeightFog : GFXDrawSettings::kNoFog;
+}
+
+bool RendererView::IsSectorVisible(int sector) const {
+    return !m_visibleSectors || sector < 0 || m_visibleSectors[sector / 8] >> sector % 8 & 1;
+}
+
+}  // namespace Corvane::EngineCore

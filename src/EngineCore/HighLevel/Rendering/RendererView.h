@@ -1,0 +1,48 @@
+#pragma once
+
+#include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDrawingState.h"
+
+namespace Corvane::EngineCore {
+
+/// One picture of a scene: what it is seen through, and what of the scene it shows.
+class RendererView {
+public:
+    enum Kind : uint8_t {
+        kScreen,
+        kRenderMap,
+        kReflection,
+        kRefraction,
+    };
+
+    /// The camera's matrices must be those of this picture.
+    RendererView(const Scene& scene, const Object& camera, Kind kind);
+
+    const Scene& GetScene() const { return m_scene; }
+    const SceneSettings& GetSettings() const { return m_scene.GetSettings(); }
+    const Object& GetCamera() const { return m_camera; }
+    const ObjectCameraAttributes& GetLens() const { return *m_camera.GetCameraAttributes(); }
+    /// Where the camera is in the world.
+    const Vector3& GetPosition() const { return m_position; }
+
+    /// How much the object's distance leaves of it, from 0 to 1. It is 0, too, for what isn't shown at all.
+    float GetVisibility(const Object& object) const;
+    bool IsInFrustum(const Object& object) const { return object.IsInFrustum(GetLens().GetFrustum()); }
+    /// Whether the object is in the frustum, and not hidden by the walls of the level.
+    bool IsInSight(const Object& object) const;
+
+    GFXDrawSettings::Fog GetFog(const GFXMaterial& material, const Object& object) const;
+
+private:
+    bool IsSectorVisible(int sector) const;
+
+    const Scene& m_scene;
+    const Object& m_camera;
+    const Kind m_kind;
+    const Vector3 m_position;
+    /// One bit for each sector; null when none is hidden from the camera.
+    const uint8_t* m_visibleSectors;
+};
+
+}  // namespace Corvane::EngineCore
