@@ -20,14 +20,18 @@ int SetPositionPlainly(lua_State* lua) {
     return 0;
 }
 
-void SetPosition(GFXMesh& mesh, const Vector3& position) {
-    benchmark::DoNotOptimize(&mesh);
+void SetPosition(XMLObject& document, const Vector3& position) {
+    benchmark::DoNotOptimize(&document);
     lastPosition = position;
 }
 
 constexpr ScriptFunction kFunctions[] = {
-    {"setPosition", "", "hMesh, x, y, z", Call<SetPosition>},
-    {"getMesh", "hMesh", "", [] { return reinterpret_cast<GFXMesh*>(0x100); }},
+    {"setPosition", "", "hXMLObject, x, y, z", Call<SetPosition>},
+    {"getDocument", "hXMLObject", "",
+     [] {
+         static XMLObject document;
+         return &document;
+     }},
 };
 constinit ScriptPackage package("bench", kFunctions);
 
@@ -37,7 +41,8 @@ void CallThousandTimes(benchmark::State& state, lua_CFunction function) {
     lua_pushcfunction(stack.GetLuaState(), function);
     lua_setglobal(stack.GetLuaState(), "call");
     stack.RunCommand(
-        "function run() local call, h = call, bench.getMesh() for i = 1, 1000 do call(h, 1, 2, 3) end end");
+        "function run() local call, h = call, bench.getDocument() for i = 1, 1000 do call(h, 1, 2, 3) end "
+        "end");
     for (auto _ : state) {
         stack.CallFunction("run");
         stack.Reset();

@@ -5,6 +5,7 @@
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/External/LUA/LuaChunk.h"
+#include "EngineCore/HighLevel/Object/Object.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -26,7 +27,7 @@ int Panic(lua_State*) {
 /// A function of Lua finds room for `LUA_MINSTACK` values; these leave some of it for the call itself.
 constexpr uint8_t kSafeArgumentCount = LUA_MINSTACK / 2;
 
-void PushArgument(lua_State* lua, AIStack* stack, const AIVariable& argument) {
+void PushArgument(lua_State* lua, const AIVariable& argument) {
     switch (argument.GetType()) {
         case AIVariable::kNumber:
             return lua_pushnumber(lua, argument.GetNumberValue());
@@ -38,7 +39,7 @@ void PushArgument(lua_State* lua, AIStack* stack, const AIVariable& argument) {
             return lua_pushboolean(lua, argument.GetBooleanValue());
         case AIVariable::kObject:
             if (Object* object = argument.GetObjectValue()) {
-                const uint32_t handle = stack->CreateTemporaryHandle(Handle::kObject, object);
+                const uint32_t handle = Handle::Create(Handle::kObject, object);
                 return lua_pushlightuserdata(lua, reinterpret_cast<void*>(uintptr_t(handle)));
             }
             break;
@@ -57,12 +58,6 @@ bool LoadChunk(lua_State* lua, const Script* script) {
     return IsIntactLuaChunk(data, code.GetSize()) && luaL_loadbuffer(lua, data, code.GetSize(), nullptr) == 0;
 }
 
-/// As in Lua 5.0: the kilobytes in use at which the next collection starts, at once without a number.
-int CollectGarbage(lua_State* lua) {
-    lua_setgcthreshold(lua, luaL_optint(lua, 1, 0));
-    return 0;
-}
-
 }  // namespace
 
 AIStack::AIStack() {
@@ -72,6 +67,7 @@ AIStack::AIStack() {
 AIStack::~AIStack() {
     UnregisterAllAIModels();
     CloseLuaState();
+    Handle::RemoveAll(true);
 }
 
 void AIStack::CreateLuaState() {
@@ -79,8 +75,7 @@ void AIStack::CreateLuaState() {
     if (!m_lua) return;
     lua_atpanic(m_lua, Panic);
     const bool isComplete = Protect([this](lua_State* lua) {
-        luaopen_base(lua);
-        lua_register(lua, "collectgarbage", CollectGarbage);
+        OpenBaseLibrary(lua);
         lua_pushliteral(lua, "this");
         m_thisName = lua_tostring(lua, -1);
         luaL_ref(lua, LUA_REGISTRYINDEX);
@@ -119,7 +114,7 @@ bool AIStack::Reinit() {
 
 void AIStack::Reset() {
     m_runningTable = nullptr;
-    m_handles.RemoveAll(false);
+    Handle::RemoveAll();
 }
 
 bool AIStack::RunProtected(void (*run)(lua_State*, void*), void* data) {
@@ -170,7 +165,7 @@ bool AIStack::CallFunction(const char* name, uint8_t argumentCount, const AIVari
         else
             lua_pushvalue(lua, LUA_GLOBALSINDEX);
         lua_rawgetfield(lua, GetFunctionName(lua, name));
-        for (uint8_t i = 0; i < argumentCount; ++i) PushArgument(lua, this, arguments[i]);
+        for (uint8_t i = 0; i < argumentCount; ++i) PushArgument(lua, arguments[i]);
         lua_call(lua, argumentCount, 0);
     });
 }
@@ -207,23 +202,16 @@ bool AIStack::RunCommand(const char* text) {
     return succeeded;
 }
 
-uint32_t AIStack::CreateTemporaryHandle(Handle::Kind kind, void* object) {
-    // Without memory the index is the largest number, and the handle 0.
-    return m_handles.Add({kind, object}) + 1;
-}
-
-void AIStack::InvalidateHandles(const void* object) {
-    for (Handle& handle : m_handles) {
-        if (handle.pointer == object) handle.pointer = nullptr;
-    }
-}
-
 void AIStack::CallGC(bool forced) {
     // Few free blocks are left in one of the pools.
     constexpr float kMaxLoad = 0.95f;
     if (!forced && LUAMemoryWrapper_GetMemoryPoolsLoad() <= kMaxLoad) return;
+    // What is still in use fills the pool by itself: it takes new garbage to make another collection worth
+    // it.
+    if (!forced && GetGCCount() < m_crowdedGCCount + m_crowdedGCCount / 4) return;
     // Objects of scripts may have something to say when they are collected.
     Protect([](lua_State* lua) { lua_setgcthreshold(lua, 0); });
+    m_crowdedGCCount = LUAMemoryWrapper_GetMemoryPoolsLoad() > kMaxLoad ? GetGCCount() : 0;
 }
 
 int AIStack::GetGCCount() const {

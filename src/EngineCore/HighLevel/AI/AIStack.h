@@ -9,31 +9,6 @@ struct lua_State;
 
 namespace Corvane::EngineCore {
 
-/// What scripts and plug-ins hold in place of an engine object: its index, counted from 1, in the running
-/// game's list.
-struct Handle {
-    enum Kind : uint32_t {
-        kObject = 2,
-        kUser = 3,
-        kScene = 4,
-        kHUDComponent = 5,
-        kHUDAction = 6,
-        kHUDTimer = 7,
-        kTable = 8,
-        kServer = 9,    ///< the pointer is the server's identifier
-        kSession = 10,  ///< the pointer is the session's identifier
-        kHashTable = 11,
-        kXMLObject = 12,
-        kXMLElement = 13,
-        kXMLAttribute = 14,
-        kPixelMap = 15,
-        kMesh = 16,
-    };
-
-    Kind kind;
-    void* pointer;
-};
-
 /// A game's bridge to its one Lua state. No game state lives in Lua, so the Lua state can be thrown away and
 /// rebuilt between frames.
 class AIStack : public Allocated<Memory::kAI> {
@@ -61,23 +36,6 @@ public:
     bool CallFunction(const char* name, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
     bool RunScript(Script* script, const AIModel* model);
     bool RunCommand(const char* text);
-
-    /// Valid until the outermost call returns.
-    uint32_t CreateTemporaryHandle(Handle::Kind kind, void* object);
-    /// The object behind a handle of this kind, or null.
-    void* GetHandlePointer(uint32_t handle, Handle::Kind kind) const {
-        const Handle* found = GetHandle(handle);
-        return found && found->kind == kind ? found->pointer : nullptr;
-    }
-    /// Null when the handle is none, or names nothing.
-    const Handle* GetHandle(uint32_t handle) const {
-        // Handle 0 becomes the largest index.
-        const uint32_t index = handle - 1;
-        return index < m_handles.GetCount() && m_handles[index].pointer ? &m_handles[index] : nullptr;
-    }
-    /// Handles of an object name nothing from now on. Called when an object is destroyed that scripts may
-    /// still hold.
-    void InvalidateHandles(const void* object);
 
     void CallGC(bool forced);
     int GetGCCount() const;
@@ -127,6 +85,7 @@ private:
     /// The text as Lua keeps it, valid until the next call.
     const char* GetFunctionName(lua_State* lua, const char* name);
 
+    static void OpenBaseLibrary(lua_State* lua);
     void CreateLuaState();
     void CloseLuaState();
 
@@ -149,7 +108,6 @@ private:
 
     const void* m_runningTable = nullptr;  ///< of the running instance's model
     ScriptAPI* m_scriptAPI = nullptr;
-    Array<Handle, Memory::kAI> m_handles;
     PointerHashTable<RegisteredModel, Memory::kAI> m_models;
     Array<String, Memory::kAI> m_rootTableNames;  ///< global tables that were made for models
     Array<VRNX::Plugin*, Memory::kAI> m_plugins;
@@ -158,6 +116,8 @@ private:
     PointerHashTable<uint8_t, Memory::kAI> m_registeredMembers;
     String m_callstackDescription;
     lua_State* m_lua = nullptr;
+    /// Kilobytes in use after a collection that left one of the memory pools nearly full, otherwise 0.
+    int m_crowdedGCCount = 0;
     // Kept by Lua's registry: the text "this", and the table of models that could not be registered.
     const char* m_thisName = nullptr;
     const void* m_emptyTable = nullptr;

@@ -1,6 +1,5 @@
 #include "EngineCore/HighLevel/AI/AIVariable.h"
 
-#include "EngineCore/HighLevel/AI/AIStack.h"
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/Kernel/Kernel.h"
@@ -48,13 +47,9 @@ AIVariable& AIVariable::operator=(AIVariable&& other) noexcept {
     return *this;
 }
 
-void AIVariable::InvalidateHandles(const void* value) {
-    if (AIStack* stack = AIStack::GetRunning()) stack->InvalidateHandles(value);
-}
-
 template <typename T>
 void AIVariable::CreateHeld() {
-    if (HeldPointer<T> held{new Held<T>}) m_value = std::move(held);
+    if (std::unique_ptr<T> held{new T}) m_value = std::move(held);
 }
 
 void AIVariable::SetType(Type type) {
@@ -89,7 +84,7 @@ void AIVariable::SetType(Type type) {
 }
 
 const String& AIVariable::GetStringValue() const {
-    static const String empty;
+    static const String empty{};
     const String* value = std::get_if<String>(&m_value);
     return value ? *value : empty;
 }

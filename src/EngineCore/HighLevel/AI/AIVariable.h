@@ -27,8 +27,10 @@ public:
         kHashTable = 6,
         kXMLObject = 7,
     };
-    using Table = Array<AIVariable>;
-    using VariableHashTable = StringHashTable<AIVariable>;
+    struct Table : Array<AIVariable>, ScriptTarget, Allocated<Memory::kGeneral> {
+        using Array::Array;
+    };
+    struct VariableHashTable : StringHashTable<AIVariable>, ScriptTarget, Allocated<Memory::kGeneral> {};
     struct ObjectReference {
         uint32_t sceneID = 0;   ///< 0 for an object outside every scene
         uint32_t objectID = 0;  ///< 0 for no object
@@ -89,18 +91,9 @@ private:
     static constexpr uint32_t kMaxDepth = 64;
 
     /// Scripts hold handles of these values, which therefore stay in place while the variable moves.
-    template <typename T>
-    struct Held : Allocated<Memory::kGeneral> {
-        ~Held() { InvalidateHandles(&value); }
-        T value;
-    };
-    template <typename T>
-    using HeldPointer = std::unique_ptr<Held<T>>;
     /// In the order of the types.
-    using Value = std::variant<std::monostate, float, String, bool, HeldPointer<Table>, ObjectReference,
-                               HeldPointer<VariableHashTable>, HeldPointer<XMLObject>>;
-
-    static void InvalidateHandles(const void* value);
+    using Value = std::variant<std::monostate, float, String, bool, std::unique_ptr<Table>, ObjectReference,
+                               std::unique_ptr<VariableHashTable>, std::unique_ptr<XMLObject>>;
 
     template <typename T>
     T Get(T neutral) const {
@@ -109,8 +102,8 @@ private:
     }
     template <typename T>
     T* GetHeld() const {
-        const HeldPointer<T>* held = std::get_if<HeldPointer<T>>(&m_value);
-        return held ? &(*held)->value : nullptr;
+        const std::unique_ptr<T>* held = std::get_if<std::unique_ptr<T>>(&m_value);
+        return held ? held->get() : nullptr;
     }
     template <typename T>
     void SetHeld(Type type, const T& value);

@@ -13,14 +13,29 @@ namespace {
 /// Reads a variable of the running instance; two arguments set it first.
 const AIVariable* AccessVariable(AIInstance& instance, const String& name, ScriptCall& call) {
     AIVariable* variable = instance.GetVariable(name);
-    if (variable && call.GetArgumentCount() == 2) call.GetVariable(2, *variable);
+    if (variable && call.GetArgumentCount() == 2) AnyArgument{call, 2}.StoreIn(*variable);
     return variable;
 }
 
-/// Sends an event or a change of state to the running instance itself. The first argument is the delay, if
-/// any; the next one names the handler or state.
-template <MessageManager::AIMessageType kObjectKind, bool kDelayed>
-void SendToSelf(Game& game, AIInstance& instance, ScriptCall& call) {
+/// Unlike the events that other packages send, these keep the place of a handle that messages don't carry.
+void PushEventArguments(MessageManager& messages, const MoreArguments& arguments) {
+    for (uint32_t i = 0; i < arguments.GetCount(); ++i) {
+        const AnyArgument argument = arguments[i];
+        if (argument.PushTo(messages)) continue;
+        if (argument.GetType() == ScriptCall::kHandle) {
+            messages.PushMessageArgument(static_cast<const Object*>(nullptr));
+            Log::Error(Log::kScripting, "Unsupported handle argument type : only use object handles");
+        } else {
+            Log::Error(Log::kScripting,
+                       "Unsupported argument : please contact support (because it should be)");
+        }
+    }
+}
+
+/// Sends an event or a change of state to the running instance itself; at once without a delay.
+template <MessageManager::AIMessageType kObjectKind>
+void SendToSelf(Game& game, AIInstance& instance, std::optional<float> delay, const char* name,
+                const MoreArguments& arguments) {
     const void* target = instance.GetObject();
     auto kind = kObjectKind;
     if (!target) {
@@ -30,34 +45,31 @@ void SendToSelf(Game& game, AIInstance& instance, ScriptCall& call) {
     if (!target) return;
 
     MessageManager& messages = *game.GetMessageManager();
-    const uint32_t first = kDelayed ? 2 : 1;
-    const uint32_t last = kObjectKind == MessageManager::kObjectEvent ? call.GetArgumentCount() : first;
-    messages.PushMessageArgument(call.Get<const char*>(first));
-    for (uint32_t i = first + 1; i <= last; ++i) {
-        if (PushMessageArgument(messages, call, i)) continue;
-        if (call.GetType(i) == ScriptCall::kHandle) {
-            messages.PushMessageArgument(static_cast<const Object*>(nullptr));
-            Log::Error(Log::kScripting, "Unsupported handle argument type : only use object handles");
-        } else {
-            Log::Error(Log::kScripting,
-                       "Unsupported argument : please contact support (because it should be)");
-        }
-    }
+    messages.PushMessageArgument(name);
+    if (kObjectKind == MessageManager::kObjectEvent) PushEventArguments(messages, arguments);
 
     const char* model = instance.GetModel()->GetLuaName().GetText();
-    if (kDelayed)
-        messages.PostAIMessage(target, model, kind, call.GetNumber(1));
+    if (delay)
+        messages.PostAIMessage(target, model, kind, *delay);
     else
         messages.SendAIMessage(target, model, kind);
 }
+template <MessageManager::AIMessageType kObjectKind>
+void SendAtOnce(Game& game, AIInstance& instance, const char* name, MoreArguments arguments) {
+    SendToSelf<kObjectKind>(game, instance, {}, name, arguments);
+}
+template <MessageManager::AIMessageType kObjectKind>
+void SendLater(Game& game, AIInstance& instance, float delay, const char* name, MoreArguments arguments) {
+    SendToSelf<kObjectKind>(game, instance, delay, name, arguments);
+}
 
-constexpr auto SendEvent = Call<SendToSelf<MessageManager::kObjectEvent, false>>;
-constexpr auto PostEvent = Call<SendToSelf<MessageManager::kObjectEvent, true>>;
-constexpr auto SendStateChange = Call<SendToSelf<MessageManager::kObjectStateChange, false>>;
-constexpr auto PostStateChange = Call<SendToSelf<MessageManager::kObjectStateChange, true>>;
+constexpr auto SendEvent = Call<SendAtOnce<MessageManager::kObjectEvent>>;
+constexpr auto PostEvent = Call<SendLater<MessageManager::kObjectEvent>>;
+constexpr auto SendStateChange = Call<SendAtOnce<MessageManager::kObjectStateChange>>;
+constexpr auto PostStateChange = Call<SendLater<MessageManager::kObjectStateChange>>;
 
 /// Calls the function of a plug-in that has this index, with the other arguments.
-void CallPluginFunction(uint32_t index, ScriptCall& call) {
+void CallPluginFunction(uint32_t index, const MoreArguments& given, ScriptCall& call) {
     const AIStack* stack = AIStack::GetRunning();
     const VRNX::AIFunction* function = stack ? stack->GetNativePluginFunction(index) : nullptr;
     if (!function || !function->function) return;
@@ -65,13 +77,11 @@ void CallPluginFunction(uint32_t index, ScriptCall& call) {
     // Plug-ins rely on this much room for their results.
     constexpr int kMaxValues = 32;
     VRNX::AIVariable arguments[kMaxValues], results[kMaxValues];
-    int argumentCount = 0;
-    for (uint32_t i = 2; i <= call.GetArgumentCount() && argumentCount < kMaxValues; ++i) {
-        arguments[argumentCount++] = call.GetValue(i);
-    }
-    const int resultCount = std::min(function->function(argumentCount, arguments, results), kMaxValues);
-    const ScriptCall given(resultCount, results, nullptr);
-    for (int i = 0; given.GetType(i + 1) != ScriptCall::kOther; ++i) call.PushValue(results[i]);
+    const int argumentCount = std::min(int(given.GetCount()), kMaxValues);
+    for (int i = 0; i < argumentCount; ++i) arguments[i] = call.GetValue(given.first + i);
+    const int resultCount = std::clamp(function->function(argumentCount, arguments, results), 0, kMaxValues);
+    const ScriptCall taken(resultCount, results, nullptr);
+    for (int i = 0; taken.GetType(i + 1) != ScriptCall::kOther; ++i) call.PushValue(results[i]);
 }
 
 constexpr ScriptFunction kFunctions[] = {

@@ -12,13 +12,13 @@ String DescribeObject(const Handle* handle) {
     if (!handle) return {};
     switch (handle->kind) {
         case Handle::kObject: {
-            const Object* object = static_cast<const Object*>(handle->pointer);
+            const Object* object = static_cast<const Object*>(handle->target);
             return object->GetEditionData() ? object->GetName() : String().Format("%#.8x", object->GetID());
         }
         case Handle::kScene:
-            return static_cast<const Scene*>(handle->pointer)->GetName();
+            return static_cast<const Scene*>(handle->target)->GetName();
         default:
-            return String().Format("%p", handle->pointer);
+            return String().Format("%p", static_cast<const void*>(handle->target));
     }
 }
 

@@ -1,22 +1,14 @@
 #include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
 
 #include "EngineCore/External/LUA/Lua50.h"
-#include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptTypes.h"
-#include "EngineCore/Kernel/Kernel.h"
 
 namespace Corvane::EngineCore {
 
 namespace {
 
 /// For arguments that were not given.
-constexpr VRNX::AIVariable kMissing;
-
-template <typename T>
-bool Store(const T* value, AIVariable& variable, void (AIVariable::*store)(const T&)) {
-    if (value) (variable.*store)(*value);
-    return value;
-}
+constexpr VRNX::AIVariable kMissing{};
 
 }  // namespace
 
@@ -91,21 +83,19 @@ const char* ScriptCall::GetText(uint32_t position) const {
 uint32_t ScriptCall::GetHandleIndex(uint32_t position) const {
     if (m_lua) {
         // A handle is the address of a light user data.
-        const bool isHandle = lua_islightuserdata(m_lua, int(position));
-        return isHandle ? uint32_t(reinterpret_cast<uintptr_t>(lua_touserdata(m_lua, int(position)))) : 0;
+        return uint32_t(reinterpret_cast<uintptr_t>(lua_tolightuserdata(m_lua, int(position))));
     }
     const VRNX::AIVariable& value = GetNative(position);
     return value.type == VRNX::AIVariable::kHandle ? value.handle : 0;
 }
 
 const Handle* ScriptCall::GetHandle(uint32_t position) const {
-    const AIStack* stack = AIStack::GetRunning();
-    return stack ? stack->GetHandle(GetHandleIndex(position)) : nullptr;
+    return Handle::Get(GetHandleIndex(position));
 }
 
-void* ScriptCall::GetObject(uint32_t position, Handle::Kind kind) const {
+ScriptTarget* ScriptCall::GetObject(uint32_t position, Handle::Kind kind) const {
     const Handle* handle = GetHandle(position);
-    return handle && handle->kind == kind ? handle->pointer : nullptr;
+    return handle && handle->kind == kind ? handle->target : nullptr;
 }
 
 VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
@@ -122,6 +112,8 @@ VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
             value.text = GetText(position);
             break;
         case kHandle:
+            // A plug-in's may be an address, which is longer.
+            if (!m_lua) return GetNative(position);
             value.type = VRNX::AIVariable::kHandle;
             value.handle = GetHandleIndex(position);
             break;
@@ -129,42 +121,6 @@ VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
             break;
     }
     return value;
-}
-
-bool ScriptCall::GetVariable(uint32_t position, AIVariable& variable) const {
-    switch (variable.GetType()) {
-        case AIVariable::kNumber: {
-            float number;
-            if (!GetNumber(position, number)) return false;
-            variable.SetNumberValue(number);
-            return true;
-        }
-        case AIVariable::kString: {
-            const char* text = GetText(position);
-            if (!text) return false;
-            variable.SetStringValue(ConstString(text));
-            return true;
-        }
-        case AIVariable::kBoolean:
-            if (GetType(position) != kBoolean) return false;
-            variable.SetBooleanValue(GetBoolean(position));
-            return true;
-        case AIVariable::kObject: {
-            const Object* object = Get<Object*>(position);
-            if (!object && GetType(position) != kNil) return false;
-            variable.SetObjectValue(object);
-            return true;
-        }
-        case AIVariable::kTable:
-            return Store(Get<AIVariable::Table*>(position), variable, &AIVariable::SetTableValue);
-        case AIVariable::kHashTable:
-            return Store(Get<AIVariable::VariableHashTable*>(position), variable,
-                         &AIVariable::SetHashTableValue);
-        case AIVariable::kXMLObject:
-            return Store(Get<XMLObject*>(position), variable, &AIVariable::SetXMLObjectValue);
-        default:
-            return false;
-    }
 }
 
 lua_State* ScriptCall::AddLuaResult() {
@@ -199,21 +155,20 @@ void ScriptCall::PushBoolean(bool value) {
 }
 
 void ScriptCall::PushText(const char* text, uint32_t length) {
+    if (!text) text = "";
     if (!m_lua) {
         VRNX::AIVariable& result = AddNativeResult();
         result.type = VRNX::AIVariable::kString;
-        result.text = VRNX::AIVariable::GetStringPoolBufferAndCopy(length + 1, text ? text : "");
+        result.text = VRNX::AIVariable::GetStringPoolBufferAndCopy(length + 1, text);
     } else if (lua_State* lua = AddLuaResult()) {
         lua_pushlstring(lua, text, length);
     }
 }
 
-void ScriptCall::PushHandle(Handle::Kind kind, void* object) {
-    AIStack* stack = AIStack::GetRunning();
-    if (!stack) return PushNil();
+void ScriptCall::PushHandle(uint32_t handle) {
     VRNX::AIVariable value;
     value.type = VRNX::AIVariable::kHandle;
-    value.handle = stack->CreateTemporaryHandle(kind, object);
+    value.handle = handle;
     PushValue(value);
 }
 
@@ -258,47 +213,6 @@ void ScriptCall::PushVariable(const AIVariable& variable) {
         default:
             return PushNil();
     }
-}
-
-Game* ReadArgument(ArgumentType<Game&>, const ScriptCall&, uint32_t&) {
-    return Kernel::GetInstance()->GetCurrentGame();
-}
-
-AIInstance* ReadArgument(ArgumentType<AIInstance&>, const ScriptCall&, uint32_t&) {
-    return AIInstance::GetRunningInstance();
-}
-
-bool PushMessageArgument(MessageManager& messages, const ScriptCall& call, uint32_t position) {
-    switch (call.GetType(position)) {
-        case ScriptCall::kNil:
-            messages.PushMessageArgument(static_cast<const Object*>(nullptr));
-            return true;
-        case ScriptCall::kBoolean:
-            messages.PushMessageArgument(call.GetBoolean(position));
-            return true;
-        case ScriptCall::kNumber:
-            messages.PushMessageArgument(call.GetNumber(position));
-            return true;
-        case ScriptCall::kText:
-            messages.PushMessageArgument(call.GetText(position));
-            return true;
-        case ScriptCall::kHandle:
-            if (const Object* object = call.Get<Object*>(position)) {
-                messages.PushMessageArgument(object);
-                return true;
-            }
-            return false;
-        default:
-            return false;
-    }
-}
-
-String BuildFullResourceName(const String& name) {
-    String fullName;
-    if (const AIInstance* instance = AIInstance::GetRunningInstance()) {
-        for (const String& part : instance->GetModel()->GetNamespaces()) (fullName += part) += '/';
-    }
-    return fullName += name;
 }
 
 }  // namespace Corvane::EngineCore

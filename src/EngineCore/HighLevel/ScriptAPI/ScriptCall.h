@@ -4,34 +4,54 @@
 // ------------------------------------------
 // Scripts call a function from Lua, and native plug-ins call the same function with an array of values. Its
 // body is written once, as an ordinary function: the types of its parameters say how arguments are read, and
-// the type of its result says what the caller gets. A package is a table of functions and one of constants:
+// the type of its result says what the caller gets. A package is a table of functions and one of constants.
+// A short AIScriptAPI_Animation.cpp could look like this:
+//
+//     #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 //
 //     #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 //
-//     // Functions may ask for this part of an object in its place.
-//     template <>
-//     constexpr auto kGetObjectPart<AnimController> = &Object::GetAnimController;
+//     namespace Corvane::EngineCore {
 //
-//     constexpr auto SetCurrentClip = [](AnimController& controller, uint8_t layer, uint8_t clip) {
+//     namespace {
+//
+//     void SetCurrentClip(AnimController& controller, uint8_t layer, uint8_t clip) {
 //         controller.ChangeClip(layer, clip);
-//     };
+//     }
 //
 //     constexpr ScriptFunction kFunctions[] = {
-//         // Name, results and arguments; the texts are for the documentation.
-//         {"setCurrentClip", "", "hObject, nLayer, nClip", SetCurrentClip},
+//         // Name, results, arguments and body.
+//         {"setCurrentClip", "", "hObject, nLayer, nClip", Call<SetCurrentClip>},
 //         // An older name for it, which is neither documented nor offered to plug-ins.
-//         {"changeClip", "", "hObject, nLayer, nClip", SetCurrentClip, kInternal},
-//         // A function or method of the engine can be the body.
-//         {"setLevel", "", "hObject, nLayer, nLevel", Call<&AnimController::ChangeLevel>},
-//         // Without an object the caller gets 0, false, "" or nil, or what stands here.
+//         {"changeClip", "", "hObject, nLayer, nClip", Call<SetCurrentClip>, kInternal},
+//         // A lambda or a method of the engine can be the body, the latter also with types that convert.
+//         {"isPlaying", "bYes", "hObject", [](const AnimController& c) { return c.GetClipCount() > 0; }},
+//         {"setSpeed", "", "hObject, nLayer, nSpeed", Call<&AnimController::SetSpeed>},
+//         {"setLevel", "", "hObject, nLayer, nPercent",
+//          CallAs<&AnimController::SetLevel, void(AnimController&, uint8_t, Percent)>},
+//         // When an object is missing, the caller gets 0, false, "" or nil, or what stands here.
 //         {"getScale", "nScale", "hObject, nLayer", Call<&AnimController::GetScale>, Else<1>},
+//         // Sets a resource that the script names: "" clears it, and for a missing one the answer is false.
+//         {"setBank", "bOK", "hObject, sName", SetByName<&AnimController::SetBank, Resource::kAnimBank>},
 //     };
+//
 //     constexpr ScriptConstant kConstants[] = {{"kPlaybackModeOnce", 0}, {"kPlaybackModeLoop", 2}};
+//     constexpr PublicConstants kPublicConstants(kConstants);
+//
+//     }  // namespace
 //
 //     constinit ScriptPackage AIScriptAPI_Animation("animation", kFunctions, kConstants);
 //
-// A line in AIScriptAPI.cpp adds the package to the engine. `PublicConstants` in ScriptPackage.h gives its
-// constants to plug-ins.
+//     }  // namespace Corvane::EngineCore
+//
+//     // For plug-ins. VRNX.cpp has this line for the packages without constants.
+//     constinit const VRNX::AIConstants VRNX::animation = Corvane::EngineCore::kPublicConstants;
+//
+// One line in AIScriptAPI.cpp adds the package to the engine. Its tests are tables of calls, which run from
+// both sides: tests/Support/ScriptTest.h. ScriptFuzzTest.cpp calls it with any value in any place by itself.
+//
+// The texts are the documentation. The compiler holds them against the body: the number of names, and their
+// first letters (`kLetters` in ScriptTypes.h). It stops in `ArgumentNamesDoNotFitTheBody` or its sister.
 //
 // Parameters, each read from the next argument or arguments:
 //
@@ -39,25 +59,41 @@
 //     const char*               "" without a text
 //     const String&             for functions of the engine that take one; no copy is made
 //     uint32_t, int32_t         cut off towards zero, and held within the type's range
-//     uint8_t, uint16_t         the low bits of a uint32_t
-//     an enum                   held within the range of its underlying type
+//     uint8_t, uint16_t, enums  the low bits of a uint32_t
 //     Vector2, Vector3          two or three numbers
-//     GFXColor                  red, green and blue from 0 to 1
-//     ByteColor                 red, green, blue and alpha from 0 to 255
-//     Object&, Scene&...        a handle of that kind; without one the body is not called
-//     AnimController&...        a part of an object; an object that lacks it counts as missing
-//     Object*, Scene*...        the same, but null when missing
-//     NamedResource<T, kind>    the resource of that name, below the folder of the calling model
+//     EulerAngles               a rotation as three angles
+//     GFXColor, AlphaColor      three or four channels from 0 to 1
+//     ByteColor                 four channels from 0 to 255
+//     Degrees, Percent          radians, or a fraction, when they reach the body
+//     ByteLevel                 0 to 255 for scripts, 0 to 1 for the body
+//     InUnit<MyUnit, Vector2>   two numbers in a unit of your own; `PercentUnit` shows how to write one
+//     Object&, GamePlayer&...   a handle of that kind; without one the body is not called
+//     AnimController&...        a part of such an object (`kGetPart`); one that lacks it counts as missing
+//     Object*, Scene*...        a handle of that kind, or null
+//     Found<&GFXMesh::GetSubset>  what the method finds, here by a handle and a number; else as above
+//     HUDTree&                  the interface of a user at this device; `CurrentHUDTree`: of the current one
+//     ServerHandle              the identifier in it, or 0; SessionHandle is alike
+//     NamedResource<T, kType>   the resource of that name, below the folder of the calling model
+//     std::optional<T>          empty when the call gives fewer arguments
+//     AnyArgument               one of any type, to store in a variable or in an element of a table
+//     MoreArguments             all that are left, "..."; can add them to a message
 //     Game&, AIInstance&        no argument: the current game, the instance whose script calls
 //     ScriptCall&               no argument: whatever else there is to know and to give
 //
-// Results: void, numbers, bool, texts, vectors and colours; pointers to objects, which become new handles, or
-// nil when null; `const AIVariable*` for the value of a variable; `std::optional<T>` for nil in place of a
-// value; `std::tuple` for several. A body that gives void can push results on its `ScriptCall` itself, in the
-// end: when Lua has no memory for one, it leaves the body with a jump that skips destructors.
+// Results: void, numbers, enums, bool, texts, vectors, colours and units; pointers to objects, which become
+// new handles, or nil when null; `const AIVariable*` for the value of a variable, `Element` for that of a
+// table's element; `std::optional<T>` for nil, or what `Else` says, in place of a value; `std::tuple` for
+// several. A body that gives void can push results on its `ScriptCall` itself, in the end: when Lua has no
+// memory for one, it leaves the body with a jump that skips destructors.
 //
-// A package with types of its own adds overloads of `ReadArgument` and `PushResult`, as in ScriptTypes.h.
-// They belong directly into this namespace, where the templates find them.
+// Types of your own belong into the anonymous namespace, with overloads of `ReadArgument` and `PushResult`
+// for them, above the table; ScriptTypes.h is full of examples. For a parameter `T&` the overload gives a
+// pointer, and for a value it may give a `std::optional`: when that is null or empty, the body is not called.
+// An overload for a class of the engine, which means it in this package only, is `static` and stands outside
+// of the anonymous namespace.
+//
+// A handle lasts until the outermost call into scripts returns, or until its object goes. For this the class
+// of the object derives from `ScriptTarget`, whose header tells how.
 
 #include "EngineCore/HighLevel/AI/AIStack.h"
 
@@ -93,23 +129,19 @@ public:
     /// Null when the handle names nothing.
     const Handle* GetHandle(uint32_t position) const;
     /// Null unless there is a handle of that kind.
-    void* GetObject(uint32_t position, Handle::Kind kind) const;
+    ScriptTarget* GetObject(uint32_t position, Handle::Kind kind) const;
     /// Any type that a parameter may have, for instance `Get<Object*>(3)`.
     template <typename T>
     auto Get(uint32_t position) const;
     /// As plug-ins see it; a text is the caller's.
     VRNX::AIVariable GetValue(uint32_t position) const;
-    /// Stores the argument in a variable that keeps its type. False, without a change, for a value that
-    /// doesn't suit.
-    bool GetVariable(uint32_t position, AIVariable& variable) const;
 
     void PushNil();
     void PushNumber(float number);
     void PushBoolean(bool value);
     /// Null is an empty text.
     void PushText(const char* text, uint32_t length);
-    /// A new handle, even for null.
-    void PushHandle(Handle::Kind kind, void* object);
+    void PushHandle(uint32_t handle);
     void PushValue(const VRNX::AIVariable& value);
     /// Tables, objects and documents become new handles, or nil when there is none.
     void PushVariable(const AIVariable& variable);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "EngineCore/HighLevel/ScriptAPI/ScriptTypes.h"
@@ -9,44 +10,143 @@
 
 namespace Corvane::EngineCore {
 
-/// A function or method as a body.
-template <auto kFunction, typename Type = decltype(kFunction)>
+template <typename Type>
+struct SignatureOf;
+template <typename Result, typename... Parameters>
+struct SignatureOf<Result (*)(Parameters...)> {
+    using Type = Result(Parameters...);
+};
+template <typename Class, typename Result, typename... Parameters>
+struct SignatureOf<Result (Class::*)(Parameters...)> {
+    using Type = Result(Class&, Parameters...);
+};
+template <typename Class, typename Result, typename... Parameters>
+struct SignatureOf<Result (Class::*)(Parameters...) const> {
+    using Type = Result(const Class&, Parameters...);
+};
+
+/// A function or method as a body, with the signature of its own or another that converts.
+template <auto kFunction, typename Signature = typename SignatureOf<decltype(kFunction)>::Type>
 struct FunctionBody;
 template <auto kFunction, typename Result, typename... Parameters>
-struct FunctionBody<kFunction, Result (*)(Parameters...)> {
+struct FunctionBody<kFunction, Result(Parameters...)> {
     Result operator()(Parameters... parameters) const {
-        return kFunction(std::forward<Parameters>(parameters)...);
-    }
-};
-template <auto kMethod, typename Class, typename Result, typename... Parameters>
-struct FunctionBody<kMethod, Result (Class::*)(Parameters...)> {
-    Result operator()(Class& object, Parameters... parameters) const {
-        return (object.*kMethod)(std::forward<Parameters>(parameters)...);
-    }
-};
-template <auto kMethod, typename Class, typename Result, typename... Parameters>
-struct FunctionBody<kMethod, Result (Class::*)(Parameters...) const> {
-    Result operator()(Class& object, Parameters... parameters) const {
-        return (object.*kMethod)(std::forward<Parameters>(parameters)...);
+        return static_cast<Result>(std::invoke(kFunction, std::forward<Parameters>(parameters)...));
     }
 };
 template <auto kFunction>
 constexpr FunctionBody<kFunction> Call;
+template <auto kFunction, typename Signature>
+constexpr FunctionBody<kFunction, Signature> CallAs;
+
+/// A parameter that a function or method of the engine finds, such as `Found<&GFXMesh::GetSubset>`: its own
+/// arguments are read, the first of which is an object. When it gives null, the body is not called.
+template <auto kFind, typename Signature = typename SignatureOf<decltype(kFind)>::Type>
+struct Found;
+template <auto kFind, typename Pointer, typename Whole, typename... Keys>
+struct Found<kFind, Pointer(Whole&, Keys...)> {
+    static constexpr const char* kLetters = kJoinedLetters<std::remove_cv_t<Whole>, Keys...>.data();
+    Pointer pointer;
+
+    auto& operator*() const { return *pointer; }
+    Pointer operator->() const { return pointer; }
+};
+template <auto kFind, typename Pointer, typename Whole, typename... Keys>
+std::optional<Found<kFind, Pointer(Whole&, Keys...)>> ReadArgument(
+    ArgumentType<Found<kFind, Pointer(Whole&, Keys...)>>, const ScriptCall& call, uint32_t& position) {
+    Whole* whole = ReadArgument(ArgumentType<std::remove_cv_t<Whole>&>(), call, position);
+    // Braces keep the order.
+    const std::tuple<Keys...> keys{ReadArgument(ArgumentType<Keys>(), call, position)...};
+    if (!whole) return {};
+    const auto find = [&](const Keys&... key) { return std::invoke(kFind, *whole, key...); };
+    if (Pointer pointer = std::apply(find, keys)) return {{pointer}};
+    return {};
+}
+
+/// A function or method that sets a resource, as a body that takes the resource's name. Without a name it
+/// clears, and it gives false for a resource that is missing.
+template <auto kFunction, Resource::Type kType,
+          typename Signature = typename SignatureOf<decltype(kFunction)>::Type>
+struct NamedSetterBody;
+template <auto kFunction, Resource::Type kType, typename Result, typename... Parameters>
+struct NamedSetterBody<kFunction, kType, Result(Parameters...)> {
+    template <typename T>
+    struct ByName {
+        using Type = T;
+    };
+    template <std::derived_from<Resource> T>
+    struct ByName<T*> {
+        using Type = NamedResource<T, kType>;
+    };
+
+    bool operator()(typename ByName<Parameters>::Type... parameters) const {
+        if (!(IsFound(parameters) && ...)) return false;
+        if constexpr (std::same_as<Result, bool>)
+            return std::invoke(kFunction, GetValue(parameters)...);
+        else
+            std::invoke(kFunction, GetValue(parameters)...);
+        return true;
+    }
+
+private:
+    template <typename T>
+    static bool IsFound(const T&) {
+        return true;
+    }
+    template <typename T>
+    static bool IsFound(const NamedResource<T, kType>& named) {
+        return named.found;
+    }
+    template <typename T>
+    static T& GetValue(T& value) {
+        return value;
+    }
+    template <typename T>
+    static T* GetValue(NamedResource<T, kType>& named) {
+        return named.resource;
+    }
+};
+template <auto kFunction, Resource::Type kType>
+constexpr NamedSetterBody<kFunction, kType> SetByName;
 
 /// The results of a call that lacks an object, when they are not the default ones.
 template <auto... kValues>
 struct ElseResults {
+    static constexpr size_t kCount = sizeof...(kValues);
     static void Push(ScriptCall& call) { call.Push(kValues...); }
 };
 template <auto... kValues>
 constexpr ElseResults<kValues...> Else;
 
+/// Steps over the names that the documentation has for the values of a type. False when they don't fit.
+constexpr bool TakeNames(const char*& names, const char* letters) {
+    for (; *letters; ++letters) {
+        // The handle of a table may begin with t; names such as "x", "vx" and "iIndex" are those of numbers.
+        const bool hasLetter = names[0] && names[1] >= 'A' && names[1] <= 'Z';
+        const char given = !hasLetter ? 'n' : names[0] == 't' ? 'h' : names[0] == 'i' ? 'n' : names[0];
+        const bool isNumber = given == 'n' || given == 'k';
+        const bool takesBoth = *letters == 'i' || *letters == 'k';
+        if (!names[0] || (names[0] == '.') != (*letters == '.')) return false;
+        if (*letters != '.' && *letters != 'v' && given != 'v' && given != *letters &&
+            !(isNumber && takesBoth))
+            return false;
+        while (*names && *names != ',') ++names;
+        while (*names == ',' || *names == ' ') ++names;
+    }
+    return true;
+}
+
+namespace {
+/// Another type in each file: packages may read a class of the engine in ways of their own.
+struct ThisFile;
+}  // namespace
+
 /// The two ways into a body.
-template <typename Body, typename Neutral, typename Signature = decltype(&Body::operator())>
+template <typename Body, typename Neutral, typename File, typename Signature = decltype(&Body::operator())>
 class ScriptEntry;
 
-template <typename Body, typename Neutral, typename Result, typename... Parameters>
-class ScriptEntry<Body, Neutral, Result (Body::*)(Parameters...) const> {
+template <typename Body, typename Neutral, typename File, typename Result, typename... Parameters>
+class ScriptEntry<Body, Neutral, File, Result (Body::*)(Parameters...) const> {
 public:
     static int CallFromScript(lua_State* lua) {
         ScriptCall call(lua);
@@ -58,6 +158,26 @@ public:
         ScriptCall call(argumentCount, arguments, results);
         Run(call, 1);
         return call.GetResultCount();
+    }
+
+    // Whether the documentation names what the body takes and gives. A body that asks for the call may read
+    // more arguments, and push its results.
+    static constexpr bool FitsArguments(const char* names) {
+        constexpr bool readsMore = (std::same_as<std::remove_cvref_t<Parameters>, ScriptCall> || ...);
+        return (TakeNames(names, kLetters<std::remove_cvref_t<Parameters>>) && ...) && (!*names || readsMore);
+    }
+    static constexpr bool FitsResults(const char* names) {
+        if constexpr (!std::is_void_v<Neutral>) {
+            uint32_t count = *names != 0;
+            for (const char* c = names; *c; ++c) count += *c == ',';
+            if (count != Neutral::kCount) return false;
+        }
+        if constexpr (!std::is_void_v<Result>)
+            return TakeNames(names, kLetters<std::decay_t<Result>>) && !*names;
+        // It can't push them when an object is missing.
+        constexpr bool pushes = (std::same_as<Parameters, ScriptCall&> || ...);
+        constexpr bool mayMiss = (IsObjectArgument<std::remove_cvref_t<Parameters>> || ...);
+        return !*names || (pushes && (!mayMiss || *names == '.' || !std::is_void_v<Neutral>));
     }
 
 private:
@@ -75,10 +195,19 @@ private:
                 Run(call, position, ready..., *object);
             } else {
                 auto value = ReadArgument(ArgumentType<T>(), call, position);
-                Run(call, position, ready..., value);
+                if constexpr (std::same_as<decltype(value), std::optional<T>>) {
+                    if (!value) return PushNeutral(call);
+                    Run(call, position, ready..., *value);
+                } else {
+                    Run(call, position, ready..., value);
+                }
             }
         } else if constexpr (std::is_void_v<Result>) {
             Body()(ready...);
+        } else if constexpr (requires(const Result& result) { result.has_value(); } &&
+                             !std::is_void_v<Neutral>) {
+            const auto result = Body()(ready...);
+            result ? call.Push(*result) : PushNeutral(call);
         } else {
             call.Push(Body()(ready...));
         }
@@ -115,6 +244,9 @@ public:
                             "",
                             0} {
         (Set(options), ...);
+        // Those that aren't documented may have no texts.
+        if (flag == 0 && !Entry<Body, Options...>::FitsArguments(arguments)) ArgumentNamesDoNotFitTheBody();
+        if (flag == 0 && !Entry<Body, Options...>::FitsResults(results)) ResultNamesDoNotFitTheBody();
     }
     /// A function of Lua's own library.
     constexpr ScriptFunction(const char* name, int (*luaFunction)(lua_State*))
@@ -136,7 +268,11 @@ private:
     template <typename First, typename... Others>
     struct NeutralAmong<First, Others...> : NeutralAmong<Others...> {};
     template <typename Body, typename... Options>
-    using Entry = ScriptEntry<Body, typename NeutralAmong<Options...>::Type>;
+    using Entry = ScriptEntry<Body, typename NeutralAmong<Options...>::Type, ThisFile>;
+
+    // The compiler stops at a row that calls one of these.
+    static void ArgumentNamesDoNotFitTheBody() {}
+    static void ResultNamesDoNotFitTheBody() {}
 
     constexpr void Set(ScriptFunctionOption option) {
         flag = 1;
@@ -162,36 +298,58 @@ struct ScriptConstant : ScriptAPIConstant {
 /// A package made of tables that live as long as the program.
 class ScriptPackage : public ScriptAPIPackage {
 public:
+    using Functions = std::span<const ScriptFunction>;
+    using Constants = std::span<const ScriptConstant>;
+
     /// `pluginFunctions` are those that scripts don't see.
-    constexpr ScriptPackage(const char* name, std::span<const ScriptFunction> functions,
-                            std::span<const ScriptConstant> constants = {},
-                            std::span<const ScriptFunction> pluginFunctions = {})
-        : m_name(name), m_functions(functions), m_constants(constants), m_pluginFunctions(pluginFunctions) {}
+    constexpr ScriptPackage(const char* name, Functions functions, Constants constants = {},
+                            Functions pluginFunctions = {})
+        : m_name(name),
+          m_functions(functions),
+          m_tables(&m_functions, 1),
+          m_constants(constants),
+          m_pluginFunctions(pluginFunctions) {}
+    /// For a large package, whose functions are in tables of several files. They count as one.
+    constexpr ScriptPackage(const char* name, std::span<const Functions> tables, Constants constants = {})
+        : m_name(name), m_tables(tables), m_constants(constants) {}
 
     const char* GetName() const override { return m_name; }
-    uint32_t GetFunctionsCount() const override { return uint32_t(m_functions.size()); }
+    uint32_t GetFunctionsCount() const override {
+        uint32_t count = 0;
+        for (const Functions table : m_tables) count += uint32_t(table.size());
+        return count;
+    }
     uint32_t GetConstantsCount() const override { return uint32_t(m_constants.size()); }
-    const ScriptAPIFunction* GetFunctionAt(uint32_t index) const override { return &m_functions[index]; }
+    const ScriptAPIFunction* GetFunctionAt(uint32_t index) const override {
+        const Functions* table = m_tables.data();
+        for (; index >= table->size(); ++table) index -= uint32_t(table->size());
+        return &(*table)[index];
+    }
     const ScriptAPIConstant* GetConstantAt(uint32_t index) const override { return &m_constants[index]; }
 
     /// Hands over every function that plug-ins may call, and gives their number.
     uint32_t RegisterNatives(VRNX::AIEngineAPI* api) const {
-        uint32_t count = 0;
-        for (const std::span<const ScriptFunction> functions : {m_functions, m_pluginFunctions}) {
-            for (const ScriptFunction& function : functions) {
-                if (!function.nativeFunction) continue;
-                api->RegisterCallback(function.GetNativeIdentifier(m_name), function.nativeFunction);
-                ++count;
-            }
-        }
+        uint32_t count = RegisterNatives(api, m_pluginFunctions);
+        for (const Functions table : m_tables) count += RegisterNatives(api, table);
         return count;
     }
 
 private:
+    uint32_t RegisterNatives(VRNX::AIEngineAPI* api, Functions functions) const {
+        uint32_t count = 0;
+        for (const ScriptFunction& function : functions) {
+            if (!function.nativeFunction) continue;
+            api->RegisterCallback(function.GetNativeIdentifier(m_name), function.nativeFunction);
+            ++count;
+        }
+        return count;
+    }
+
     const char* m_name;
-    std::span<const ScriptFunction> m_functions;
-    std::span<const ScriptConstant> m_constants;
-    std::span<const ScriptFunction> m_pluginFunctions;
+    Functions m_functions;  ///< the only table, if there is one
+    std::span<const Functions> m_tables;
+    Constants m_constants;
+    Functions m_pluginFunctions;
 };
 
 /// The constants that plug-ins see. For the package "animation", behind its tables and at the very end of the

@@ -6,8 +6,8 @@
 // Plug-ins reach these in the program that loads them.
 #pragma GCC visibility push(default)
 
-/// What a native plug-in includes. A plug-in offers packages of functions to scripts, and calls every script
-/// function of the engine by identifier.
+/// What a native plug-in includes, in C++17 or later. A plug-in offers packages of functions to scripts, and
+/// calls every script function of the engine by identifier.
 ///
 /// A library in the folder "Plugins/NAME" of a game exports `extern "C" VRNX::Plugin* GetPlugin()`; a plug-in
 /// that is linked into the program calls `RegisterStaticallyLinkedPlugin` before the engine starts.
@@ -26,12 +26,8 @@ struct AIVariable {
         void* pointer = nullptr;
     };
 
-    static constexpr AIVariable Number(float value) {
-        AIVariable variable;
-        variable.type = kNumber;
-        variable.number = value;
-        return variable;
-    }
+    constexpr AIVariable() {}
+    static constexpr AIVariable Number(float value) { return AIVariable(value); }
 
     /// The number, or the number that a string holds, else 0.
     float GetNumberValue() const;
@@ -48,6 +44,9 @@ struct AIVariable {
     static char* GetStringPoolBufferAndCopy(const char* text);
 
     static constexpr unsigned iStringPoolSize = 524288;
+
+private:
+    constexpr explicit AIVariable(float value) : type(kNumber), number(value) {}
 };
 
 /// Reads `argumentCount` arguments, writes its results and gives their count (32 at most when a script

@@ -14,23 +14,13 @@ std::string_view View(const String& text) {
 
 void Append(Buffer& text, std::initializer_list<std::string_view> parts) {
     for (const std::string_view part : parts) {
-        const uint32_t count = uint32_t(part.size());
-        // Buffers grow to the exact size; doubling keeps many small additions cheap.
-        if (text.GetSize() + count > text.GetCapacity())
-            text.Reserve(std::max(64 + count, 2 * text.GetCapacity()));
-        text.AddData(count, part.data());
+        text.AddData(uint32_t(part.size()), part.data());
     }
 }
 
 void AppendLineBreak(Buffer& text, uint32_t indentation) {
     Append(text, {"\r\n"});
     for (uint32_t i = 0; i < indentation; ++i) Append(text, {"\t"});
-}
-
-/// Doubles the room of a full list: beyond 1024 elements, lists by themselves grow in fixed steps.
-template <typename T>
-void KeepRoom(Array<T*>& list) {
-    if (list.GetCount() == list.GetCapacity()) list.Grow(list.GetCapacity());
 }
 
 }  // namespace
@@ -129,7 +119,6 @@ XMLNode* XMLNode::InsertAfterChild(const XMLNode* child, const XMLNode& node) {
 XMLNode* XMLNode::Place(uint32_t index, XMLNode* node) {
     // A node has one owner.
     if (!node || node->m_parent) return nullptr;
-    KeepRoom(m_children);
     if (!m_children.InsertAt(index, node)) return nullptr;
     node->m_parent = this;
     UpdateIndices(index);
@@ -187,7 +176,6 @@ const char* XMLNode::Attribute(const char* name) const {
 }
 
 XMLAttr* XMLNode::AppendAttr(const char* name, const char* value) {
-    KeepRoom(m_attributes);
     XMLAttr* attribute = new XMLAttr;
     if (!attribute || m_attributes.Add(attribute) == m_attributes.kNone) {
         delete attribute;

@@ -3,17 +3,18 @@
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Core/Buffer.h"
 #include "EngineCore/LowLevel/Core/Memory.h"
+#include "EngineCore/LowLevel/Core/ScriptTarget.h"
 #include "EngineCore/LowLevel/Core/String.h"
 
 namespace Corvane::EngineCore {
 
-struct XMLAttr : Allocated<Memory::kGeneral> {
+struct XMLAttr : ScriptTarget, Allocated<Memory::kGeneral> {
     String name;
     String value;
 };
 
 /// A node of an XML tree; owns its attributes and children. A node with a value takes no children.
-class XMLNode : public Allocated<Memory::kGeneral> {
+class XMLNode : public ScriptTarget, public Allocated<Memory::kGeneral> {
 public:
     enum Type : uint8_t {
         kElement = 1,

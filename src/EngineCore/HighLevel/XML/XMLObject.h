@@ -5,10 +5,10 @@
 namespace Corvane::EngineCore {
 
 /// The XML document that scripts and messages pass around.
-class XMLObject : public Allocated<Memory::kGeneral> {
+class XMLObject : public ScriptTarget, public Allocated<Memory::kGeneral> {
 public:
     XMLObject() = default;
-    XMLObject(const XMLObject& other) { m_document.Copy(other.m_document); }
+    XMLObject(const XMLObject& other) : ScriptTarget() { m_document.Copy(other.m_document); }
     XMLObject& operator=(const XMLObject& other) {
         m_document.Copy(other.m_document);
         return *this;

@@ -130,18 +130,17 @@ TEST_F(AIInstanceTest, HandlesLiveUntilTheOutermostCallReturns) {
     AIInstance* outer = m_controller->AddAIInstance(CreateModel("Outer", {}, {}));
     outer->GetModel()->AddHandler("go", "", true, "", "this.getObject ( ) act ( ) trace ( this.name ( ) )");
     outer->GetModel()->AddVariable("name", AIVariable::kString);
-    AIStack* stack = m_game->GetAIStack();
     m_act = [&] {
         EXPECT_EQ(AIInstance::GetRunningInstance(), outer);
         m_act = [&] { EXPECT_EQ(AIInstance::GetRunningInstance(), inner); };
         EXPECT_TRUE(inner->CallHandler("go"));
         EXPECT_EQ(AIInstance::GetRunningInstance(), outer);
-        EXPECT_EQ(stack->GetHandlePointer(1, Handle::kObject), m_object);
-        EXPECT_EQ(stack->GetHandlePointer(2, Handle::kObject), m_object);
+        EXPECT_EQ(Handle::Get(1)->target, m_object);
+        EXPECT_EQ(Handle::Get(2)->target, m_object);
     };
     EXPECT_TRUE(outer->CallHandler("go"));
     EXPECT_EQ(AIInstance::GetRunningInstance(), nullptr);
-    EXPECT_EQ(stack->GetHandle(1), nullptr);
+    EXPECT_EQ(Handle::Get(1), nullptr);
 }
 
 TEST_F(AIInstanceTest, MayRemoveItself) {

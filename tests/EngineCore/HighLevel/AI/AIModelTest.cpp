@@ -24,6 +24,7 @@ public:
         FileTag::Write(m_file, 3);
         m_file << version;
     }
+    ~ModelFile() { m_file.Close(); }
 
     template <typename... Fields>
     ModelFile& Add(const Fields&... fields) {

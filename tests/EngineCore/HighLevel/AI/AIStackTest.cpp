@@ -212,8 +212,8 @@ TEST_F(AIStackTest, PluginsStayWhenTheLuaStateIsRebuilt) {
         // More arguments than these are left out.
         m_stack.RunCommand(
             "trace ( sample.count ( 1, nil, { } ) ) trace ( sample.count ( unpack ( { }, 1, 40 ) ) ) "
-            "trace ( sample.kAnswer ) trace ( ai.callNativePluginFunction ( 2 ) )");
-        EXPECT_EQ(TakeTrace(), "3 32 42 no value");
+            "trace ( sample.kAnswer ) trace ( ai.callNativePluginFunction ( 3 ) ) trace ( sample.fail ( ) )");
+        EXPECT_EQ(TakeTrace(), "3 32 42 no value no value");
         EXPECT_TRUE(m_stack.Reinit());
         PublishFunctions();
     }
@@ -253,6 +253,42 @@ TEST_F(AIStackTest, CollectsGarbageWhenAPoolRunsLow) {
     fill(0.9f);
     m_stack.RunCommand("collectgarbage ( )");
     EXPECT_LT(LUAMemoryWrapper_GetMemoryPoolsLoad(), 0.5f);
+}
+
+TEST_F(AIStackTest, CollectsNoGarbageForWhatIsInUse) {
+    m_stack.RunCommand("used = { }");
+    while (LUAMemoryWrapper_GetMemoryPoolsLoad() < 0.96f) m_stack.RunCommand("used [ # used + 1 ] = { }");
+    m_stack.CallGC(false);
+    m_stack.RunCommand("collectgarbage ( 1e6 ) for i = 1, 1000 do local t = { } end");
+    const int count = m_stack.GetGCCount();
+    m_stack.CallGC(false);
+    EXPECT_EQ(m_stack.GetGCCount(), count);
+    m_stack.RunCommand("for i = 1, 100000 do local t = { } end");
+    m_stack.CallGC(false);
+    EXPECT_LT(m_stack.GetGCCount(), count);
+}
+
+TEST_F(AIStackTest, ScriptsRunFilesOfTheGameOnly) {
+    m_folder.Write("extra.lua", "return 5, ...");
+    m_folder.Write("broken.lua", "return return");
+    m_folder.Write("damaged.lua", std::string(LUA_SIGNATURE) + "x");
+    m_stack.RunCommand("trace ( dofile ( 'extra.lua' ) ) trace ( select ( '#', dofile ( 'extra.lua' ) ) )");
+    EXPECT_EQ(TakeTrace(), "5 1");
+    m_stack.RunCommand("trace ( loadfile ( 'extra.lua' ) ( 6 ) )");
+    EXPECT_EQ(TakeTrace(), "5");
+
+    const std::string absolute = m_folder.GetPath() + "/extra.lua";
+    for (const std::string& name : {std::string("missing.lua"), std::string("../extra.lua"), absolute,
+                                    std::string("damaged.lua"), std::string("broken.lua")}) {
+        m_stack.RunCommand(("trace ( loadfile ( '" + name + "' ) ) trace ( pcall ( dofile, '" + name +
+                            "' ) and 'ran' or 'failed' )")
+                               .c_str());
+        EXPECT_EQ(TakeTrace(), "nil failed") << name;
+    }
+    // There is no terminal to read from.
+    EXPECT_FALSE(m_stack.RunCommand("dofile ( )"));
+    m_stack.RunCommand("local count, threshold = gcinfo ( ) trace ( tostring ( threshold >= count ) )");
+    EXPECT_EQ(TakeTrace(), "true");
 }
 
 TEST_F(AIStackTest, DescribesCallStacks) {

@@ -200,13 +200,13 @@ TEST_F(AIVariableObjectTest, HandlesOfAValueEndWithIt) {
     AIStack* stack = m_game->GetAIStack();
     m_act = [&] {
         AIVariable::Table* list = variable.GetTableValue();
-        const uint32_t outer = stack->CreateTemporaryHandle(Handle::kTable, list);
-        const uint32_t inner = stack->CreateTemporaryHandle(Handle::kTable, (*list)[0].GetTableValue());
+        const uint32_t outer = Handle::Create(Handle::kTable, list);
+        const uint32_t inner = Handle::Create(Handle::kTable, (*list)[0].GetTableValue());
         variable.SetTableValue({});
-        EXPECT_EQ(stack->GetHandlePointer(outer, Handle::kTable), list);
-        EXPECT_EQ(stack->GetHandle(inner), nullptr);
+        EXPECT_EQ(Handle::Get(outer)->target, list);
+        EXPECT_EQ(Handle::Get(inner), nullptr);
         variable.SetType(AIVariable::kNil);
-        EXPECT_EQ(stack->GetHandle(outer), nullptr);
+        EXPECT_EQ(Handle::Get(outer), nullptr);
     };
     EXPECT_TRUE(stack->RunCommand("act ( )"));
 }

@@ -10,25 +10,48 @@
 
 namespace Corvane::EngineCore {
 
-/// A type of the package's own: a script names it by a mesh and a number from 0 to 2.
-struct TestCorner {
-    float size;
-};
-static TestCorner corners[] = {{10}, {11}, {12}};
-
-static TestCorner* ReadArgument(ArgumentType<TestCorner&>, const ScriptCall& call, uint32_t& position) {
-    const GFXMesh* mesh = ReadArgument(ArgumentType<GFXMesh*>(), call, position);
-    const uint32_t index = ReadArgument(ArgumentType<uint32_t>(), call, position);
-    return mesh && index < std::size(corners) ? &corners[index] : nullptr;
-}
-
 namespace {
 
-// Objects of the engine, as far as handles go: nothing looks inside.
-GFXMesh* const mesh = reinterpret_cast<GFXMesh*>(0x100);
-XMLObject* const document = reinterpret_cast<XMLObject*>(0x200);
+XMLAttr testAttribute;
+XMLAttr* const attribute = &testAttribute;
+XMLObject testDocument;
+XMLObject* const document = &testDocument;
+
+/// A type of the package's own: a script names it by an attribute and a number from 0 to 2.
+struct Corner {
+    static constexpr const char* kLetters = "hn";
+    float size;
+};
+Corner corners[] = {{10}, {11}, {12}};
+
+Corner* ReadArgument(ArgumentType<Corner&>, const ScriptCall& call, uint32_t& position) {
+    const XMLAttr* owner = ReadArgument(ArgumentType<XMLAttr*>(), call, position);
+    const uint32_t index = ReadArgument(ArgumentType<uint32_t>(), call, position);
+    return owner && index < std::size(corners) ? &corners[index] : nullptr;
+}
+
+/// A value that may be missing: a number of at least 1.
+struct Count {
+    static constexpr const char* kLetters = "n";
+    uint32_t value;
+};
+std::optional<Count> ReadArgument(ArgumentType<Count>, const ScriptCall& call, uint32_t& position) {
+    const uint32_t value = ReadArgument(ArgumentType<uint32_t>(), call, position);
+    return value ? std::optional(Count{value}) : std::nullopt;
+}
+void PushResult(ScriptCall& call, Count count) {
+    call.Push(count.value);
+}
 
 enum class Mode : uint8_t { kFirst, kSecond };
+
+std::tuple<float, float, float> Turn(float radians, float part, float level) {
+    return {radians + 3.1415927f, part / 2, level};
+}
+Vector2 Half(const Vector2& v) {
+    EXPECT_LE(v.x, 1);
+    return v * 0.5f;
+}
 
 float Add(float a, float b) {
     return a + b;
@@ -48,17 +71,32 @@ constexpr ScriptFunction kFunctions[] = {
     {"scale", "x, y, z", "x, y, z, nFactor", [](const Vector3& v, float factor) { return v * factor; }},
     {"getColors", "r, g, b, r, g, b, a", "r, g, b, r, g, b, a",
      [](GFXColor a, ByteColor b) { return std::tuple(a, b); }},
-    {"getMesh", "hMesh", "bExists", [](bool exists) { return exists ? mesh : nullptr; }},
+    {"getAttribute", "hAttribute", "bExists", [](bool exists) { return exists ? attribute : nullptr; }},
     {"getDocument", "hXML", "", [] { return document; }},
-    {"isMesh", "bYes", "hMesh", [](GFXMesh& argument) { return &argument == mesh; }},
-    {"hasMesh", "bYes", "hMesh", [](const GFXMesh* argument) { return argument != nullptr; }},
-    {"getSize", "x, y, nScale", "hMesh", [](GFXMesh&) { return std::tuple(Vector2(2, 3), 4); },
+    {"isAttribute", "bYes", "hAttribute", [](XMLAttr& argument) { return &argument == attribute; }},
+    {"hasAttribute", "bYes", "hAttribute", [](const XMLAttr* argument) { return argument != nullptr; }},
+    {"getSize", "x, y, nScale", "hAttribute", [](XMLAttr&) { return std::tuple(Vector2(2, 3), 4); },
      Else<1, 1, -1>},
-    {"getCornerSize", "nSize", "hMesh, nCorner, nFactor",
-     [](const TestCorner& corner, float factor) { return corner.size * factor; }, Else<-1>},
+    {"getCornerSize", "nSize", "hAttribute, nCorner, nFactor",
+     [](const Corner& corner, float factor) { return corner.size * factor; }, Else<-1>},
+    {"double", "nCount", "nCount", [](Count count) { return Count{2 * count.value}; }, Else<-1>},
+    {"greet", "sText", "sName, sGreeting, nX, nY",
+     [](const char* name, std::optional<const char*> greeting, std::optional<Vector2> place) {
+         return String().Format("%s %s %g", greeting.value_or("Hello"), name, place ? place->y : -1);
+     }},
+    {"turn", "nAngle, nPart, nLevel", "nAngle, nPart, nLevel",
+     CallAs<Turn, std::tuple<Degrees, Percent, ByteLevel>(Degrees, Percent, ByteLevel)>},
+    {"half", "x, y", "x, y", CallAs<Half, InUnit<PercentUnit, Vector2>(InUnit<PercentUnit, Vector2>)>},
     {"findPoint", "x, y, z", "bFound",
      [](bool found) { return found ? std::optional(Vector3(1, 2, 3)) : std::nullopt; }},
-    {"setMesh", "", "hMesh", [](GFXMesh&) {}},
+    {"findName", "x, y, sName", "bFound",
+     [](bool found) {
+         using Found = std::tuple<Vector2, const char*>;
+         return found ? std::optional<Found>({{1, 2}, "x"}) : std::nullopt;
+     }},
+    {"findSize", "nSize", "bFound", [](bool found) { return found ? std::optional(2.5f) : std::nullopt; },
+     Else<1>},
+    {"setAttribute", "", "hAttribute", [](XMLAttr&) {}},
     {"reverse", "...", "...",
      [](ScriptCall& call) {
          for (uint32_t i = call.GetArgumentCount(); i > 0; --i) call.PushValue(call.GetValue(i));
@@ -113,24 +151,34 @@ TEST_F(ScriptPackageTest, ArgumentsAndResultsFollowTheTypesOfTheBody) {
         {"describe", "{}, false, 0/0", " 0 0;"},
         {"getText", "", ";"},
         {"getUnsigned", "-3.7, 65537, 257, 1", "0;1;1;1;"},
-        {"getUnsigned", "3.9, -1, 256, 300", "3;0;0;255;"},
+        {"getUnsigned", "3.9, -1, 256, 300", "3;0;0;44;"},
+        {"double", "2", "4;"},
+        {"double", "0", "-1;"},
+        {"greet", "'you'", "Hello you -1;"},
+        {"greet", "'you', 'Bye', 1, 2", "Bye you 2;"},
+        {"turn", "90, 50, 300", "270;25;255;"},
+        {"half", "80, 10", "40;5;"},
         {"scale", "1, 2, 3, 2", "2;4;6;"},
         {"getColors", "1, 0, 2, 300, -5, 128, 255", "1;0;1;44;0;128;255;"},
-        {"getMesh", "true", "handle;"},
-        {"getMesh", "false", "nil;"},
-        {"isMesh", "test.getMesh(true)", "true;"},
-        {"isMesh", "test.getDocument()", "false;"},
-        {"isMesh", "1", "false;"},
-        {"hasMesh", "test.getMesh(true)", "true;"},
-        {"hasMesh", "'x'", "false;"},
-        {"getSize", "test.getMesh(true)", "2;3;4;"},
+        {"getAttribute", "true", "handle;"},
+        {"getAttribute", "false", "nil;"},
+        {"isAttribute", "test.getAttribute(true)", "true;"},
+        {"isAttribute", "test.getDocument()", "false;"},
+        {"isAttribute", "1", "false;"},
+        {"hasAttribute", "test.getAttribute(true)", "true;"},
+        {"hasAttribute", "'x'", "false;"},
+        {"getSize", "test.getAttribute(true)", "2;3;4;"},
         {"getSize", "nil", "1;1;-1;"},
-        {"getCornerSize", "test.getMesh(true), 2, 0.5", "6;"},
-        {"getCornerSize", "test.getMesh(true), 3, 0.5", "-1;"},
+        {"getCornerSize", "test.getAttribute(true), 2, 0.5", "6;"},
+        {"getCornerSize", "test.getAttribute(true), 3, 0.5", "-1;"},
         {"getCornerSize", "nil, 0, 1", "-1;"},
         {"findPoint", "true", "1;2;3;"},
         {"findPoint", "false", "nil;nil;nil;"},
-        {"setMesh", "nil", ""},
+        {"findName", "true", "1;2;x;"},
+        {"findName", "false", "nil;nil;nil;"},
+        {"findSize", "true", "2.5;"},
+        {"findSize", "false", "1;"},
+        {"setAttribute", "nil", ""},
         {"reverse", "1, 'a', true, nil", "nil;true;a;1;"},
     };
     for (const auto& c : cases) {
@@ -141,7 +189,7 @@ TEST_F(ScriptPackageTest, ArgumentsAndResultsFollowTheTypesOfTheBody) {
                   c.results)
             << function << arguments;
     }
-    EXPECT_EQ(Evaluate("test.getMesh(true) == test.getMesh(true)"), "false;");
+    EXPECT_EQ(Evaluate("test.getAttribute(true) == test.getAttribute(true)"), "false;");
 }
 
 TEST_F(ScriptPackageTest, TablesSayWhoGetsWhat) {

@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "tests/Support/AITest.h"
+#include "tests/Support/LogCapture.h"
 
 namespace Corvane::EngineCore {
 
@@ -13,7 +14,22 @@ String GetResourceName(const NamedResource<AIModel, Resource::kAIModel>& model) 
     return model.resource ? model.resource->GetName() : "none";
 }
 
+AIModel* chosenModel = nullptr;
+void ChooseModel(AIModel* model) {
+    chosenModel = model;
+}
+
+void SendToAll(Game& game, const char* event, MoreArguments arguments) {
+    MessageManager& messages = *game.GetMessageManager();
+    messages.PushMessageArgument(event);
+    arguments.PushTo(messages, Log::Warning, "test.sendToAll ( ) : ");
+    messages.SendAIMessage(AIInstance::GetRunningInstance()->GetObject(), "Guard",
+                           MessageManager::kObjectEvent);
+}
+
 constexpr ScriptFunction kFunctions[] = {
+    {"chooseModel", "bOK", "sName", SetByName<ChooseModel, Resource::kAIModel>},
+    {"sendToAll", "", "sEvent, ...", Call<SendToAll>},
     {"getResourceName", "sName", "sName", Call<GetResourceName>},
     {"getGameName", "sName", "", Call<&Game::GetName>},
     {"getModelName", "sName", "", [](const AIInstance& instance) { return instance.GetModel()->GetName(); }},
@@ -36,6 +52,46 @@ TEST_F(ScriptTypesTest, FunctionsKnowWhoCalls) {
     m_game->GetAIStack()->RunCommand(
         "trace ( test.getResourceName ( 'npc/Guard' ) ) trace ( test.getModelName ( ) )");
     EXPECT_EQ(TakeTrace(), "npc/Guard ");
+}
+
+TEST_F(ScriptTypesTest, SetsWhatScriptsName) {
+    const Ref<AIModel> model = CreateModel("npc/Guard", {}, {});
+    m_game->GetAIStack()->RegisterScriptAPIPackage(&package);
+    const struct {
+        const char* name;
+        const char* result;
+        const AIModel* chosen;
+    } cases[] = {{"npc/Guard", "true", model}, {"missing", "false", model}, {"", "true", nullptr}};
+    for (const auto& c : cases) {
+        m_game->GetAIStack()->RunCommand(
+            (std::string("trace ( tostring ( test.chooseModel ( '") + c.name + "' ) ) )").c_str());
+        EXPECT_EQ(TakeTrace(), c.result) << c.name;
+        EXPECT_EQ(chosenModel, c.chosen) << c.name;
+    }
+}
+
+TEST_F(ScriptTypesTest, MessagesTakeWhatTheyCanCarry) {
+    const Ref<AIModel> model = CreateModel("Guard", {}, {});
+    model->AddHandler("onHit", "a, b, c, d", true, "",
+                      "trace ( a ) trace ( tostring ( b ) ) trace ( c ) trace ( tostring ( d ) )");
+    model->AddHandler("go", "", true, "", "test.sendToAll ( 'onHit', 1, { }, nil, 'x', this.t ( ), true )");
+    model->AddVariable("t", AIVariable::kTable);
+    const Ref<Object> object = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
+    object->CreateAIController();
+    m_game->GetAIStack()->RegisterScriptAPIPackage(&package);
+
+    Testing::LogCapture log;
+    EXPECT_TRUE(object->GetAIController()->AddAIInstance(model)->CallHandler("go"));
+    std::string warnings;
+    for (const auto& [category, text] : log.Take()) {
+        if (const size_t start = text.find("test."); start != std::string::npos)
+            warnings += text.substr(start) + ";";
+    }
+    EXPECT_EQ(warnings,
+              "test.sendToAll ( ) : Unsupported argument : please contact support (because it should be);"
+              "test.sendToAll ( ) : Unsupported handle argument type : only use object handles;");
+    m_game->GetMessageManager()->FlushAIMessages();
+    EXPECT_EQ(TakeTrace(), "1 nil x true");
 }
 
 }  // namespace

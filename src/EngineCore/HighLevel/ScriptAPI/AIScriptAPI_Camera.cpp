@@ -1,0 +1,100 @@
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+
+#include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
+#include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Input/INPDevice.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+using Camera = ObjectCameraAttributes;
+
+template <auto kField, typename T = float>
+constexpr auto Set = [](Camera& camera, T value) { camera.*kField = value; };
+template <auto kField, typename T = float>
+constexpr auto Get = [](const Camera& camera) -> T { return camera.*kField; };
+
+template <float Camera::Effects::*kField>
+constexpr auto SetEffect = [](Camera& camera, float value) { camera.effects.*kField = value; };
+/// For effects that go from 0 to 1.
+template <float Camera::Effects::*kField>
+constexpr auto SetShare = [](Camera& camera, float value) { camera.effects.*kField = Math::Saturate(value); };
+template <float Camera::Effects::*kField>
+constexpr auto SetDistance =
+    [](Camera& camera, float value) { camera.effects.*kField = value > 0 ? value : 0; };
+template <float Camera::Effects::*kField>
+constexpr auto GetEffect = [](const Camera& camera) { return camera.effects.*kField; };
+
+// Points on the screen go from -1 to 1, as the user sees it: the picture is turned when the screen is.
+
+Vector3 Turn(const Vector3& point, int degrees) {
+    const Vector2 turned = INPDevice::Rotate({point.x, point.y}, degrees);
+    return {turned.x, turned.y, point.z};
+}
+
+Vector3 ProjectPoint(Camera& camera, const Vector3& point) {
+    camera.ComputeMatrices();
+    Vector3 projected;
+    camera.ProjectPoint(projected, point);
+    return Turn(projected, GFXDevice::GetInstance()->GetViewportRotation());
+}
+
+Vector3 UnprojectPoint(Camera& camera, const Vector3& point) {
+    camera.ComputeMatrices();
+    Vector3 place;
+    camera.UnProjectPoint(place, Turn(point, -GFXDevice::GetInstance()->GetViewportRotation()));
+    return place;
+}
+
+bool IsPointInFrustum(Camera& camera, const Vector3& point) {
+    camera.ComputeMatrices();
+    for (const Plane& plane : camera.GetFrustum().planes)
+        if (plane.GetDistanceTo(point) < 0) return false;
+    return true;
+}
+
+bool IsSphereInFrustum(Camera& camera, const Vector3& center, float radius) {
+    camera.ComputeMatrices();
+    return camera.GetFrustum().IntersectFast(Sphere{center, radius});
+}
+
+constexpr ScriptFunction kFunctions[] = {
+    {"setFieldOfView", "", "hObject, nAngle", Set<&Camera::fieldOfView, Degrees>},
+    {"getFieldOfView", "nAngle", "hObject", Get<&Camera::fieldOfView, Degrees>},
+    {"setMinViewDistance", "", "hObject, nDistance", Set<&Camera::minViewDistance>},
+    {"getMinViewDistance", "nDistance", "hObject", Get<&Camera::minViewDistance>},
+    {"setMaxViewDistance", "", "hObject, nDistance", Set<&Camera::maxViewDistance>},
+    {"getMaxViewDistance", "nDistance", "hObject", Get<&Camera::maxViewDistance>},
+    {"projectPoint", "x, y, z", "hObject, x, y, z", Call<ProjectPoint>},
+    {"unprojectPoint", "x, y, z", "hObject, x, y, z", Call<UnprojectPoint>},
+    {"isPointInFrustum", "bInFrustum", "hObject, x, y, z", Call<IsPointInFrustum>},
+    {"isSphereInFrustum", "bInFrustum", "hObject, x, y, z, nRadius", Call<IsSphereInFrustum>},
+    {"setAspectRatioScale", "", "hObject, nValue", Set<&Camera::aspectRatioScale>},
+    {"getAspectRatioScale", "nValue", "hObject", Get<&Camera::aspectRatioScale>, Else<1>},
+    {"setMotionBlurFactor", "", "hObject, nValue", SetShare<&Camera::Effects::motionBlurFactor>},
+    {"getMotionBlurFactor", "nValue", "hObject", GetEffect<&Camera::Effects::motionBlurFactor>},
+    {"setVelocityBlurFactor", "", "hObject, nValue", SetShare<&Camera::Effects::velocityBlurFactor>},
+    {"getVelocityBlurFactor", "nValue", "hObject", GetEffect<&Camera::Effects::velocityBlurFactor>},
+    {"setDepthBlurFactor", "", "hObject, nValue", SetShare<&Camera::Effects::depthBlurFactor>},
+    {"getDepthBlurFactor", "nValue", "hObject", GetEffect<&Camera::Effects::depthBlurFactor>},
+    {"setDepthBlurFocusRangeMin", "", "hObject, nValue", SetDistance<&Camera::Effects::depthBlurFocusMin>},
+    {"getDepthBlurFocusRangeMin", "nValue", "hObject", GetEffect<&Camera::Effects::depthBlurFocusMin>},
+    {"setDepthBlurFocusRangeMax", "", "hObject, nValue", SetDistance<&Camera::Effects::depthBlurFocusMax>},
+    {"getDepthBlurFocusRangeMax", "nValue", "hObject", GetEffect<&Camera::Effects::depthBlurFocusMax>},
+    {"setDistortionFactor", "", "hObject, nValue", SetShare<&Camera::Effects::distortionFactor>},
+    {"getDistortionFactor", "nValue", "hObject", GetEffect<&Camera::Effects::distortionFactor>},
+    {"setDistortionAmplitude", "", "hObject, nValue", SetShare<&Camera::Effects::distortionAmplitude>},
+    {"getDistortionAmplitude", "nValue", "hObject", GetEffect<&Camera::Effects::distortionAmplitude>},
+    {"setDistortionFrequency", "", "hObject, nValue", SetEffect<&Camera::Effects::distortionFrequency>},
+    {"getDistortionFrequency", "nValue", "hObject", GetEffect<&Camera::Effects::distortionFrequency>},
+    {"setDistortionTiling", "", "hObject, nValue", SetEffect<&Camera::Effects::distortionTiling>},
+    {"getDistortionTiling", "nValue", "hObject", GetEffect<&Camera::Effects::distortionTiling>},
+};
+
+}  // namespace
+
+constinit ScriptPackage AIScriptAPI_Camera("camera", kFunctions);
+
+}  // namespace Corvane::EngineCore

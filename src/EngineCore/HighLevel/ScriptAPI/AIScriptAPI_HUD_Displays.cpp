@@ -1,0 +1,110 @@
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI_HUD.h"
+
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+
+// Components that show a movie, a map or a number.
+
+namespace Corvane::EngineCore {
+
+/// What a component that shows movies has to show.
+static GFXMovie* ReadArgument(ArgumentType<GFXMovie&>, const ScriptCall& call, uint32_t& position) {
+    const HUDElement* component = call.Get<HUDElement*>(position++);
+    return component && component->GetType() == HUDElement::kTypeMovie ? component->movie : nullptr;
+}
+
+namespace {
+
+/// A component of one type. Others count as missing.
+template <HUDElement::Type kType>
+struct Only {
+    static constexpr const char* kLetters = "h";
+    HUDElement& component;
+
+    HUDElement* operator->() const { return &component; }
+};
+using ProgressBar = Only<HUDElement::kTypeProgress>;
+using Slider = Only<HUDElement::kTypeSlider>;
+
+template <HUDElement::Type kType>
+std::optional<Only<kType>> ReadArgument(ArgumentType<Only<kType>>, const ScriptCall& call,
+                                        uint32_t& position) {
+    HUDElement* component = call.Get<HUDElement*>(position++);
+    if (!component || component->GetType() != kType) return {};
+    return Only<kType>{*component};
+}
+
+/// Whatever the name opens, the old movie goes.
+bool SetMovie(HUDElement& component, Ref<GFXMovie> movie) {
+    component.movie = std::move(movie);
+    return component.movie;
+}
+
+Ref<GFXMovie> OpenMovieFile(const String& path) {
+    KernelMoviePlayer* player = Kernel::GetInstance()->GetMoviePlayer();
+    return player && FileUtils::StaysInside(path) ? player->OpenMovieFile(path) : nullptr;
+}
+
+}  // namespace
+
+constinit const ScriptFunction kHUDDisplayFunctions[] = {
+    {"setMovieClip", "bOK", "hComponent, sMovieName",
+     [](HUDElement& component, const String& name) {
+         const String fullName = Kernel::GetInstance()->GetPackName() + name;
+         return SetMovie(component, Resource::GetFactory()->Get<GFXMovie>(Resource::kMovie, fullName));
+     }},
+    {"setMovieExternalClip", "bOK", "hComponent, sMoviePath",
+     [](HUDElement& component, const String& path) { return SetMovie(component, OpenMovieFile(path)); }},
+    {"setMovieOnStopAction", "", "hComponent, hAction", [] {}, kInternal},
+    {"getMovieBufferingProgress", "nProgress", "hComponent",
+     CallAs<&GFXMovie::GetBufferingProgress, ByteLevel(const GFXMovie&)>},
+    {"getMoviePlaybackProgress", "nProgress", "hComponent",
+     CallAs<&GFXMovie::GetPlaybackProgress, ByteLevel(const GFXMovie&)>},
+    {"getMoviePlaybackCursor", "nCursor", "hComponent",
+     [](const GFXMovie& movie) { return 1000 * movie.GetPlaybackCursor(); }},
+    {"setMovieTransparentColor", "", "hComponent, nRed, nGreen, nBlue, nTolerance",
+     [](GFXMovie& movie, uint8_t red, uint8_t green, uint8_t blue, int32_t tolerance) {
+         if (int16_t(tolerance) < 0) return movie.SetTransparentColor({});
+         movie.SetTransparentColor(GFXColor::FromBytes(red, green, blue, uint8_t(tolerance)));
+     }},
+    {"playMovie", "", "hComponent", Call<&GFXMovie::Play>},
+    {"pauseMovie", "", "hComponent", Call<&GFXMovie::Pause>},
+    {"stopMovie", "", "hComponent", Call<&GFXMovie::Stop>},
+
+    {"setRenderMap", "bOK", "hComponent, sRenderMap",
+     SetName<&HUDElement::renderMap, RenderMapName, UntoldSuccess>},
+    {"getRenderMapName", "sRenderMap", "hComponent", GetName<&HUDElement::renderMap>},
+    {"setPixelMap", "bOK", "hComponent, sPixelMap",
+     SetName<&HUDElement::pixelMap, PixelMapName, UntoldSuccess>},
+    {"getPixelMapName", "sPixelMap", "hComponent", GetName<&HUDElement::pixelMap>},
+    {"getPixelMap", "hPixelMap", "hComponent", Get<&HUDElement::pixelMap, GFXPixelMap*>},
+
+    {"setProgressValue", "", "hComponent, nValue",
+     [](ProgressBar bar, uint8_t value) { bar->progressValue = value; }},
+    {"getProgressValue", "nValue", "hComponent", Get<&HUDElement::progressValue>},
+    {"setProgressType", "", "hComponent, kType",
+     [](ProgressBar bar, HUDElement::Orientation type) { bar->orientation = type; }},
+    {"getProgressType", "kType", "hComponent", Get<&HUDElement::orientation>},
+};
+
+constinit const ScriptFunction kHUDSliderFunctions[] = {
+    {"setSliderType", "", "hComponent, kType",
+     [](Slider slider, HUDElement::Orientation type) { slider->orientation = type; }},
+    {"getSliderType", "kType", "hComponent", [](Slider slider) { return slider->orientation; }},
+    {"setSliderRange", "", "hComponent, nRangeMin, nRangeMax",
+     [](Slider slider, int32_t min, int32_t max) {
+         slider->sliderRangeMin = int16_t(min);
+         slider->sliderRangeMax = int16_t(max);
+     }},
+    {"getSliderRange", "nRangeMin, nRangeMax", "hComponent",
+     [](Slider slider) { return std::tuple(slider->sliderRangeMin, slider->sliderRangeMax); },
+     Else<nullptr, nullptr>},
+    {"setSliderValue", "", "hComponent, nValue",
+     [](Slider slider, int32_t value) { slider->SliderSetValue(int16_t(value)); }},
+    {"getSliderValue", "nValue", "hComponent", [](Slider slider) { return slider->sliderValue; }},
+    {"setSliderThumbImage", "bOK", "hComponent, sImageName",
+     [](Slider slider, ImageName name) { return name.StoreIn(slider->image); }, NativeIdentifier{0x84408136}},
+    {"setSliderOnChangedAction", "", "hComponent, hAction", SetOrClearAction<&HUDElement::typeAction2>},
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,61 @@
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+
+#include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
+#include "EngineCore/HighLevel/Sound/SoundController.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+String GetSoundName(const SoundController& controller, uint32_t sound) {
+    const SoundBank* bank = controller.GetSoundBank();
+    const SNDSound* resource = bank ? bank->GetSound(sound) : nullptr;
+    return resource ? resource->GetName() : String();
+}
+
+/// A method that controllers share with other players of sounds.
+template <auto kMethod>
+constexpr auto CallPlayer =
+    [](SoundController& controller, uint32_t sound) { return (controller.*kMethod)(sound); };
+/// What the mixer can't do.
+constexpr auto Ignore = [](SoundController&, uint32_t, float) {};
+
+constexpr ScriptFunction kFunctions[] = {
+    {"play", "", "hObject, nSoundIndex, nVolume, bLoop, nPriority",
+     [](SoundController& controller, uint32_t sound, float volume, bool loop, float) {
+         controller.PlaySound(sound, volume, loop);
+     }},
+    {"pause", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::PauseSound>},
+    {"resume", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::ResumeSound>},
+    {"stop", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::StopSound>},
+    {"setVolume", "", "hObject, nSoundIndex, nVolume",
+     [](SoundController& controller, uint32_t sound, float volume) {
+         controller.SetSoundVolume(sound, volume);
+     }},
+    {"setPitch", "", "hObject, nSoundIndex, nPitch", Ignore},
+    {"isPlaying", "bPlaying", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::IsSoundPlaying>},
+    {"isPaused", "bPaused", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::IsSoundPaused>},
+    {"getPlaybackProgress", "nValue", "hObject, nSoundIndex",
+     CallPlayer<&SoundPlayer::GetSoundPlaybackProgress>},
+    {"setPlaybackProgress", "", "hObject, nSoundIndex, nValue", Ignore},
+    {"getName", "sName", "hObject, nSoundIndex", Call<GetSoundName>},
+    {"enableSpatialization", "", "hObject, bEnable", Call<&SoundController::EnableDistanceAttenuation>},
+    {"isSpatializationEnabled", "bYes", "hObject", Call<&SoundController::IsDistanceAttenuationEnabled>},
+    {"setSpatializationRolloffFactor", "", "hObject, nFactor",
+     Call<&SoundController::SetAttenuationRolloffFactor>},
+    {"getSpatializationRolloffFactor", "nFactor", "hObject",
+     Call<&SoundController::GetAttenuationRolloffFactor>},
+    {"setSpatializationReferenceDistance", "", "hObject, nDistance",
+     Call<&SoundController::SetAttenuationReferenceDistance>},
+    {"getSpatializationReferenceDistance", "nDistance", "hObject",
+     Call<&SoundController::GetAttenuationReferenceDistance>},
+    {"playSound", "", "hObject, nSoundIndex",
+     [](SoundController& controller, uint32_t sound) { controller.PlaySound(sound, 1, false); }, kInternal,
+     "Deprecated..."},
+};
+
+}  // namespace
+
+constinit ScriptPackage AIScriptAPI_Sound("sound", kFunctions);
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,160 @@
+#include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Scene/SceneFactory.h"
+#include "EngineCore/LowLevel/Graphics/GFXMeshGenerator.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/ScriptTest.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+class AIScriptAPI_SceneTest : public Testing::ScriptTest {
+protected:
+    AIScriptAPI_SceneTest() : ScriptTest(AIScriptAPI_Scene) {
+        m_folder.Write("Scenes/x", "");
+        m_scene->Save();
+        m_scene->Load();
+        m_game->AddReferencedScene("Level", 0);
+        Name("s", m_scene.Get());
+    }
+
+    /// One that scripts have made.
+    Object* MakeObject() {
+        Object* object = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
+        m_scene->AddObject(object);
+        return object;
+    }
+
+    const Ref<Scene> m_scene =
+        Ref<Scene>::Adopt(Kernel::GetInstance()->GetSceneFactory()->CreatePersistantScene("Level"));
+};
+SCRIPT_TESTS(AIScriptAPI_SceneTest);
+
+TEST_P(AIScriptAPI_SceneTest, ListsObjectsAndTags) {
+    Object* old = m_scene->CreateObject(Object::kTypeDummy);
+    Object *a = MakeObject(), *b = MakeObject();
+    Name("old", old);
+    Name("a", a);
+    Name("b", b);
+    Testing::LogCapture log;
+    Expect({
+        {"scene.getName ( s ), scene.getName ( nil )", "'Level', ''"},
+        {"scene.getObjectCount ( s ), scene.getObjectAt ( s, -1 ), scene.getObjectAt ( s, 1.9 )",
+         "3, old, a"},
+        {"scene.getObjectAt ( s, 3 )", "nil"},
+        {"scene.setRuntimeObjectTag ( s, old, 't' ), scene.setRuntimeObjectTag ( s, a, '' )", "false, true"},
+        {"scene.setRuntimeObjectTag ( s, a, 'bb' ), scene.setRuntimeObjectTag ( s, b, 'c' )", "true, true"},
+        {"scene.setRuntimeObjectTag ( s, b, 'bb' )", "false"},
+        {"scene.getTaggedObjectCount ( s ), scene.getTaggedObjectTagAt ( s, 0 )", "2, 'c'"},
+        {"scene.getTaggedObjectAt ( s, 1 ), scene.getTaggedObjectAt ( s, 2 )", "a, nil"},
+        {"scene.getTaggedObject ( s, 'c' ), scene.getTaggedObject ( s, 'd' )", "b, nil"},
+        {"scene.getObjectTag ( s, a ), scene.getObjectTag ( s, old )", "'bb', ''"},
+        {"scene.setRuntimeObjectTag ( s, a, nil )", "true"},
+        {"scene.getObjectTag ( s, a )", "''"},
+    });
+    EXPECT_EQ(log.Take().back().second, "Tag 'bb' already in use");
+}
+
+TEST_P(AIScriptAPI_SceneTest, MakesObjects) {
+    Expect(
+        {{"scene.createRuntimeObject ( s, '' ), scene.createRuntimeObject ( s, 'Missing' )", "handle, nil"}});
+    Object* object = m_scene->GetObjectList(Object::kTypeAny)[0];
+    EXPECT_TRUE(object->IsVisible());
+    Object* parent = MakeObject();
+    parent->CreateAttributes(Object::kTypeGroup);
+    parent->GetGroupAttributes()->AddSubObject(object, true);
+    Name("o", object);
+    Expect({{"scene.destroyRuntimeObject ( s, o )", ""}});
+    EXPECT_FALSE(parent->HasType(Object::kTypeGroup));
+    EXPECT_TRUE(object->HasRuntime(Object::kRuntimeBeingDestroyed));
+}
+
+TEST_P(AIScriptAPI_SceneTest, CombinesAGroup) {
+    const auto makeBox = [&](float x) {
+        const auto mesh = Ref<GFXMesh>::Adopt(
+            static_cast<GFXMesh*>(ResourceFactory::GetInstance()->CreateTemporaryResource(Resource::kMesh)));
+        GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {1, 1, 1}, {0, 0, 0});
+        Object* object = MakeObject();
+        object->CreateAttributes(Object::kTypeShape);
+        auto instance = std::make_unique<GFXMeshInstance>();
+        instance->SetMesh(mesh);
+        object->GetShapeAttributes()->SetMeshInstance(std::move(instance));
+        object->GetTransform().SetTranslation({x, 0, 0}, Space::kGlobal);
+        return object;
+    };
+    Object* group = MakeObject();
+    group->CreateAttributes(Object::kTypeGroup);
+    for (const float x : {-5.0f, 5.0f}) group->GetGroupAttributes()->AddSubObject(makeBox(x), true);
+    Name("g", group);
+    EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "handle");
+    Object* combined = m_scene->GetObjectList(Object::kTypeShape).GetLast();
+    const GFXMesh* mesh = combined->GetShapeAttributes()->GetMeshInstance()->GetMesh();
+    EXPECT_EQ(mesh->GetSubsetCount(), 1u);
+    EXPECT_FLOAT_EQ(mesh->GetBoundingBox().min.x, -5.5f);
+    EXPECT_FLOAT_EQ(mesh->GetBoundingBox().max.x, 5.5f);
+
+    // What acts by itself can't become part of something else.
+    group->GetGroupAttributes()->GetSubObjects()[0]->CreateAIController();
+    Name("g", group);
+    EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "nil");
+}
+
+TEST_P(AIScriptAPI_SceneTest, SendsEventsToAll) {
+    const Ref<AIModel> guard = CreateModel("Guard", {}, {"onNoise"}),
+                       sleeper = CreateModel("Sleeper", {}, {});
+    for (AIModel* model : {guard.Get(), guard.Get(), sleeper.Get()}) {
+        Object* object = MakeObject();
+        object->CreateAIController();
+        object->GetAIController()->AddAIInstance(model);
+    }
+    const auto send = [&](const char* model) {
+        Name("s", m_scene.Get());
+        Call(std::string("scene.sendEventToAllObjects ( s, '") + model + "', 'onNoise', 1 )");
+        m_game->GetMessageManager()->FlushAIMessages();
+        return TakeTrace();
+    };
+    send("");
+    EXPECT_EQ(send("*"), "onNoise onNoise");
+    EXPECT_EQ(send("Guard"), "onNoise onNoise");
+    EXPECT_EQ(send("Sleeper"), "");
+    EXPECT_EQ(send("**"), "");
+}
+
+TEST_P(AIScriptAPI_SceneTest, KeepsItsLook) {
+    Expect({
+        {"scene.setBackgroundOpacity ( s, 0.2 )", ""},
+        {"scene.setBackgroundColor ( s, 1, 2, -1 )", ""},
+        {"scene.getBackgroundColor ( s )", "1, 1, 0"},
+        {"scene.getBackgroundOpacity ( s ), scene.getBackgroundOpacity ( nil )", "0.2, 1"},
+        {"scene.setColorLevels ( s, 3, 3, 3, 3 )", ""},
+        {"scene.getColorLevels ( s )", "2, 2, 2, 1"},
+        {"scene.setColorContrast ( s, 500 )", ""},
+        {"scene.getColorContrast ( s )", "100"},
+        {"scene.setFogDensity ( s, -3 )", ""},
+        {"scene.getFogDensity ( s ), scene.getFogDensity ( nil )", "-3, 0"},
+        {"scene.setBackgroundTexture ( s, 'Missing' )", ""},
+        {"scene.setSkyBoxFaceMap ( s, 256, 'Missing' )", ""},
+        {"scene.getDynamicShadowsMaxDistance ( nil )", "3.40282e+38"},
+    });
+}
+
+TEST_P(AIScriptAPI_SceneTest, SetsUpItsPhysics) {
+    Expect({
+        {"scene.getDynamicsTimeStep ( nil ), scene.getDynamicsIterationsPerStep ( nil )", "0.00833333, 10"},
+        {"scene.setDynamicsIterationsPerStep ( s, 250 )", ""},
+        {"scene.getDynamicsIterationsPerStep ( s )", "100"},
+        {"scene.setDynamicsGravity ( s, 0, -5, 0 )", ""},
+        {"scene.getDynamicsGravity ( s )", "0, -5, 0"},
+        {"scene.getFirstHitColliderEx ( s, 0, 0, 0, 0, -1, 0, 10 )", "nil, 0, 0, 0, 0, 0, 0, 0, 0"},
+        {"scene.getFirstHitSensor ( s, 0, 0, 0, 0, -1, 0, 10 )", "nil, 0, 0"},
+        {"scene.getFirstHitColliderWithIDEx ( nil, 0, 0, 0, 0, -1, 0, 10, 1 )", "nil, 0, 0, 0, 0, 0, 0, 0"},
+        {"scene.launchRay ( s, 0, 0, 0, 0, -1, 0, 10 )", "false, 0, 0, 0, 0, 0, 0, 0"},
+    });
+}
+
+}  // namespace
+
+}  // namespace Corvane::EngineCore
