@@ -1,6 +1,7 @@
 // corvane-game-builder SOURCES FOLDER: makes of Lua files the folder of a game, which corvane-pack packs.
 //
-// The game is named after the folder of its sources. Each Lua file there is an AI model of the user:
+// The game is named after the folder of its sources. Each Lua file there is an AI model of the user. This is
+// Main.lua:
 //     points = 0                        a variable of the model: a number, a "text", true or false
 //     function Main.Walking_onEnter ( ) what a state does when it begins; also _onLoop and _onLeave
 //     function Main.onInit ( )          the handler of an event, as its name begins with "on"
@@ -89,8 +90,14 @@ bool BuildModel(const std::filesystem::path& path, const String& folder) {
     std::string before;
     std::ifstream file(path);
     for (std::string line; std::getline(file, line); before += '\n') {
-        String name;
+        String name, owner;
         if (line.starts_with("function ") && Script::FindFunctionName(line.c_str(), name)) {
+            // The model would never find it.
+            if (!Script::FindFunctionMetatable(line.c_str(), owner) || owner != modelName) {
+                std::fprintf(stderr, "%s:%zu: a function of this file begins with '%s.'\n", path.c_str(),
+                             before.size() + 1, modelName.GetText());
+                return false;
+            }
             script = AddMember(*model, name);
             if (script) script->SetText(before.c_str());
         }

@@ -1,5 +1,7 @@
 // corvane [PACK]: plays a game. Without a pack it is the one beside the program.
 
+#include <malloc.h>
+
 #include <chrono>
 #include <cstdio>
 #include <cstring>
@@ -51,6 +53,11 @@ int EndWithError() {
 }  // namespace
 
 int main(int argc, char** argv) {
+    // Graphics drivers take and free the memory of each frame. Handing it back to the system and fetching it
+    // again can cost more than the frame itself.
+    mallopt(M_TRIM_THRESHOLD, 256 << 20);
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+
     if (argc > 2 || (argc == 2 && argv[1][0] == '-')) {
         const bool isHelp = argc == 2 && std::string(argv[1]) == "--help";
         std::fputs(

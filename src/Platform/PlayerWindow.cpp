@@ -20,11 +20,12 @@ PlayerWindow::~PlayerWindow() {
 }
 
 void PlayerWindow::Update() {
-    // What no device took in the last frame is for nobody.
-    SDL_FlushEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
+    // The devices have seen the window's events as they came. The others are the program's, if it takes them.
+    SDL_FilterEvents(IsStillWanted, this);
     SDL_PumpEvents();
-    if (m_isClosed) m_client.Stop();
-    if (std::exchange(m_isPaused, m_isMinimized) != m_isMinimized) m_client.Pause(m_isMinimized);
+    if (std::exchange(m_isClosed, false)) m_client.Stop();
+    if (std::exchange(m_isPaused, m_isMinimized) != m_isMinimized)
+        m_client.Pause(m_isMinimized, ClientCore::ClientEngine::kMinimizedWindow);
 
     // A device without keys shows some while text is entered.
     const bool needsKeyboard = m_client.IsVirtualKeyboardNeeded();
@@ -39,10 +40,48 @@ void PlayerWindow::Update() {
     m_client.SetInputContainer({m_window->GetSDLWindow(), 0, 0, width, height});
 }
 
+uint32_t PlayerWindow::GetWindowID(const SDL_Event& event) {
+    switch (event.type) {
+        case SDL_WINDOWEVENT:
+            return event.window.windowID;
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+            return event.key.windowID;
+        case SDL_TEXTINPUT:
+            return event.text.windowID;
+        case SDL_TEXTEDITING:
+            return event.edit.windowID;
+        case SDL_MOUSEMOTION:
+            return event.motion.windowID;
+        case SDL_MOUSEBUTTONDOWN:
+        case SDL_MOUSEBUTTONUP:
+            return event.button.windowID;
+        case SDL_MOUSEWHEEL:
+            return event.wheel.windowID;
+        case SDL_FINGERDOWN:
+        case SDL_FINGERUP:
+        case SDL_FINGERMOTION:
+            return event.tfinger.windowID;
+        default:
+            return 0;
+    }
+}
+
+bool PlayerWindow::IsOurs(const SDL_Event& event) const {
+    return GetWindowID(event) == SDL_GetWindowID(m_window->GetSDLWindow());
+}
+
+int PlayerWindow::IsStillWanted(void* self, SDL_Event* event) {
+    constexpr uint32_t kPatience = 1000;  // milliseconds
+    const bool isOld = SDL_GetTicks() - event->common.timestamp > kPatience;
+    return !isOld && !static_cast<PlayerWindow*>(self)->IsOurs(*event);
+}
+
 int PlayerWindow::NoteEvent(void* self, SDL_Event* event) {
     auto& window = *static_cast<PlayerWindow*>(self);
     if (event->type == SDL_QUIT) window.m_isClosed = true;
-    if (event->type != SDL_WINDOWEVENT) return 0;
+    if (event->type != SDL_WINDOWEVENT || !window.IsOurs(*event)) return 0;
+    if (event->window.event == SDL_WINDOWEVENT_CLOSE) window.m_isClosed = true;
     if (event->window.event == SDL_WINDOWEVENT_MINIMIZED) window.m_isMinimized = true;
     if (event->window.event == SDL_WINDOWEVENT_RESTORED) window.m_isMinimized = false;
     return 0;

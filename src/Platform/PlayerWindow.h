@@ -25,6 +25,10 @@ public:
     void Update();
 
 private:
+    /// 0 for an event that belongs to no window.
+    static uint32_t GetWindowID(const SDL_Event& event);
+    bool IsOurs(const SDL_Event& event) const;
+    static int IsStillWanted(void* self, SDL_Event* event);
     /// May be called in the middle of the client's frame, so it only takes notes.
     static int NoteEvent(void* self, SDL_Event* event);
 

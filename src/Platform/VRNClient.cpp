@@ -5,6 +5,8 @@
 #include "ClientCore/Engine/ClientEngine.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
+#include "EngineCore/LowLevel/Input/INPDevice.h"
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
 #include "Platform/PlayerWindow.h"
 
 using namespace Corvane;
@@ -59,6 +61,8 @@ GFXPixelMap* GetPixelMap(const char* name) {
 
 bool VRNClient_Init(const char* dataPath) {
     if (s_client) return false;
+    Kernel::SetDeviceCreator(Kernel::kInputDevice, INPDevice::Create);
+    Kernel::SetDeviceCreator(Kernel::kSoundDevice, SNDDevice::Create);
     auto client = std::make_unique<ClientEngine>();
     if (client->Init(dataPath)) s_client = client.release();
     return s_client != nullptr;

@@ -7,7 +7,9 @@
  *     VRNClient_Init("/home/me/.local/share/mygame/");
  *     VRNClient_OpenWindow("My game", 1280, 720);
  *     VRNClient_LoadPack("MyGame.qmk", NULL, NULL);
- *     while (!VRNClient_Stopped()) VRNClient_RunOneFrame();
+ *     while (!VRNClient_Stopped()) {
+ *         if (!VRNClient_RunOneFrame()) SDL_Delay(10);
+ *     }
  *     if (VRNClient_GetError()) fprintf(stderr, "%s\n", VRNClient_GetError());
  *     VRNClient_Shutdown();
  *
@@ -39,8 +41,9 @@ VRNCLIENT_API void VRNClient_Shutdown(void);
 VRNCLIENT_API bool VRNClient_OpenWindow(const char* title, int width, int height);
 
 /* For a program with a window of its own. The container is an SDL_Window whose OpenGL ES 2.0 context is
- * current, the rectangle is the game's part of it in pixels. To be called again whenever the size changes.
- * Without a container the game runs unseen. */
+ * current, the rectangle is the game's part of it in pixels, from the upper left corner. To be called again
+ * whenever the size changes. Without a container the game runs unseen, and finds no textures to load. Before
+ * the context ends, the player must have no container any more; a new one may follow. */
 VRNCLIENT_API void VRNClient_SetGraphicContainer(void* container, int left, int top, int right, int bottom);
 VRNCLIENT_API void VRNClient_SetInputContainer(void* container, int left, int top, int right, int bottom);
 VRNCLIENT_API void VRNClient_SetFullscreen(bool fullscreen);
@@ -94,14 +97,15 @@ VRNCLIENT_API void VRNClient_SetLogCallback(VRNClient_LogCallback callback, void
  * "VRNStartUpOptions.ConfigURI". Both may be null. */
 VRNCLIENT_API void VRNClient_LoadPack(const char* packURI, const char* startUpPackURI,
                                       const char* startUpConfigURI);
-/* False when there is nothing to do but wait: the game is paused, a pack is on its way. A program may sleep
- * for a moment then. */
+/* Draws the game, and shows it by swapping the window's buffers. False when there is nothing to do but wait:
+ * the game is paused, a pack is on its way. A program may sleep for a moment then. */
 VRNCLIENT_API bool VRNClient_RunOneFrame(void);
 /* Whether the game has ended, was stopped, or could not start. */
 VRNCLIENT_API bool VRNClient_Stopped(void);
 /* What went wrong, in one sentence, or null. It stays until the next call of VRNClient_LoadPack. */
 VRNCLIENT_API const char* VRNClient_GetError(void);
 VRNCLIENT_API void VRNClient_Stop(void);
+/* Holds also for the games to come, until it is taken back. */
 VRNCLIENT_API void VRNClient_Pause(bool paused);
 
 /* Talking to the game. */

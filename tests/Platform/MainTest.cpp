@@ -73,6 +73,8 @@ TEST_F(MainTest, PlaysThePackBesideIt) {
 
     EXPECT_EQ(Play(program, ""), 0);
     EXPECT_NE(m_folder.Read("out").find("goes out"), std::string::npos) << m_folder.Read("errors");
+    const std::string log = m_folder.Read("data/corvane/VRNClient.log");
+    EXPECT_EQ(log.find("renderer not set"), std::string::npos) << log;
     EXPECT_EQ(m_folder.Read("data/corvane/Saves/Game/old.qms"), "old");
     EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves"));
     EXPECT_EQ(m_folder.Read("Cache/old"), "old");

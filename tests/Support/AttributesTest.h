@@ -6,16 +6,23 @@
 
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
+#include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
+#include "EngineCore/LowLevel/Graphics/GFXMesh.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane::Testing {
 
 /// Fixture of tests with the attributes of objects and their records. Resources of any kind can be had,
-/// except those whose names begin with "missing".
+/// except those whose names begin with "missing". Meshes and materials are real ones, which a test makes.
 class AttributesTest : public testing::Test {
 protected:
-    AttributesTest() { RegisterKinds(std::make_integer_sequence<int, EngineCore::Resource::kTypeCount>()); }
+    AttributesTest() {
+        using namespace EngineCore;
+        RegisterKinds(std::make_integer_sequence<int, Resource::kTypeCount>());
+        SetCreator<GFXMesh>(Resource::kMesh);
+        SetCreator<GFXMaterial>(Resource::kMaterial);
+    }
     ~AttributesTest() override { EngineCore::EngineEnvironment::Edit() = {}; }
 
     EngineCore::Ref<EngineCore::Object> Create(uint32_t types) {
@@ -23,6 +30,11 @@ protected:
     }
     EngineCore::Ref<EngineCore::Resource> GetResource(EngineCore::Resource::Type type, const char* name) {
         return m_resources.Get<EngineCore::Resource>(type, name);
+    }
+
+    template <typename T>
+    EngineCore::Ref<T> MakeResource(EngineCore::Resource::Type type, const char* name) {
+        return EngineCore::Ref<T>::Adopt(static_cast<T*>(m_resources.CreatePersistantResource(type, name)));
     }
 
     /// The bytes that a function writes into a file.
@@ -65,6 +77,14 @@ private:
         bool Load() override { return !GetName().BeginsBy("missing"); }
     };
 
+    template <typename T>
+    void SetCreator(EngineCore::Resource::Type type) {
+        m_resources.SetCreator(type, []() -> EngineCore::Resource* {
+            T* resource = nullptr;
+            T::Create(&resource);
+            return resource;
+        });
+    }
     template <int... kKinds>
     void RegisterKinds(std::integer_sequence<int, kKinds...>) {
         using EngineCore::Resource;

@@ -24,8 +24,8 @@ protected:
     }
     ~FakeParts() {
         for (int i = 0; i < Kernel::kDeviceCount; ++i) Kernel::SetDeviceCreator(Kernel::Device(i), nullptr);
-        Kernel::SetRendererCreator(nullptr);
-        Kernel::SetPlayerInterfaceCreator(nullptr);
+        Kernel::SetRendererCreator(m_rendererCreator);
+        Kernel::SetPlayerInterfaceCreator(m_interfaceCreator);
     }
 
     static void Note(const std::string& text) {
@@ -52,6 +52,9 @@ private:
         void Update() override { Note(m_name); }
         void Pause(bool paused) override { Note(m_name + (paused ? ".pause" : ".resume")); }
         void Reset() override { Note(m_name + ".reset"); }
+        EngineCore::Ref<EngineCore::GFXMovie> OpenMovieFile(const EngineCore::String&) override {
+            return nullptr;
+        }
         EngineCore::Ref<EngineCore::Resource> PlayOverlayMovie(const EngineCore::String& name,
                                                                bool isFile) override {
             Note((isFile ? "file:" : "play:") + std::string(name.GetText()));
@@ -106,6 +109,10 @@ private:
     }
 
     static inline std::string s_notes;
+
+    // Those of the engine.
+    const Kernel::RendererCreator m_rendererCreator = Kernel::GetRendererCreator();
+    const EngineCore::PlayerInterface::Creator m_interfaceCreator = Kernel::GetPlayerInterfaceCreator();
 };
 
 }  // namespace Corvane::Testing

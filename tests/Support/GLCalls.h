@@ -2,8 +2,12 @@
 
 namespace Corvane::Testing {
 
-/// Calls that this program has made so far of the GL functions that set states, bind and upload. The
+/// Calls that this program has made so far of the GL functions that set states, bind, upload and draw. The
 /// functions are wrapped in GLCalls.cpp.
 int GetGLCallCount();
+/// Keeps these calls from the GL, to tell the engine's time from the driver's.
+void SilenceGL(bool silent);
+/// Lets this GPU pass for a smaller one, which links no program with more uniforms. 0 for its own limit.
+void SetMaxUniforms(int count);
 
 }  // namespace Corvane::Testing

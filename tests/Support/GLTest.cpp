@@ -1,7 +1,6 @@
 #include "tests/Support/GLTest.h"
 
 #include <SDL.h>
-#include <dlfcn.h>
 #include <zlib.h>
 
 #include <algorithm>
@@ -13,10 +12,6 @@
 namespace Corvane::Testing {
 
 namespace {
-
-// The GL driver keeps some memory until the program ends. Were it unloaded with a window, that would count as
-// leaks.
-[[maybe_unused]] void* const s_driver = dlopen("libEGL.so.1", RTLD_LAZY | RTLD_NODELETE);
 
 Host::Window* OpenWindow(int width, int height) {
     // SDL_VIDEODRIVER in the environment wins: somebody wants to look at the window.

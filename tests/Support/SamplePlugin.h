@@ -20,9 +20,10 @@ public:
 private:
     /// sample.callEngine ( sPackage, sFunction, ... ) -> ...
     static int CallEngine(int argumentCount, const VRNX::AIVariable* arguments, VRNX::AIVariable* results) {
-        if (argumentCount < 2) return 0;
-        const unsigned id =
-            VRNX::GetFunctionIdentifier(arguments[0].GetStringValue(), arguments[1].GetStringValue());
+        const char* package = argumentCount > 0 ? arguments[0].GetStringValue() : nullptr;
+        const char* name = argumentCount > 1 ? arguments[1].GetStringValue() : nullptr;
+        if (!package || !name) return 0;
+        const unsigned id = VRNX::GetFunctionIdentifier(package, name);
         const VRNX::NativeFunction function = s_engine->GetCallback(id);
         return function ? function(argumentCount - 2, arguments + 2, results) : 0;
     }
@@ -32,7 +33,11 @@ private:
         return 1;
     }
 
-    static constexpr VRNX::AIFunction kFunctions[] = {{"callEngine", CallEngine}, {"count", Count}};
+    /// sample.fail ( )
+    static int Fail(int, const VRNX::AIVariable*, VRNX::AIVariable*) { return -1; }
+
+    static constexpr VRNX::AIFunction kFunctions[] = {
+        {"callEngine", CallEngine}, {"count", Count}, {"fail", Fail}};
     static constexpr VRNX::AIConstant kConstants[] = {{"kAnswer", VRNX::AIVariable::Number(42)}};
 
     const char* GetName() const override { return "sample"; }

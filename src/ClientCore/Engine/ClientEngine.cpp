@@ -42,9 +42,9 @@ void ClientEngine::RegisterHostServices() {
     services.launchPack = [this](const String& packURI, const String& configURI) {
         if (m_state != kApplicationPackRequested) m_stateBeforeLaunch = m_state;
         m_state = kApplicationPackRequested;
-        m_applicationPackURI = packURI;
-        m_applicationConfigURI = configURI == "none" ? String() : configURI;
-        RequestPack(packURI);
+        m_applicationPackURI = CompleteAddress(packURI);
+        m_applicationConfigURI = configURI == "none" ? String() : CompleteAddress(configURI);
+        RequestPack(m_applicationPackURI);
         return true;
     };
 }
@@ -74,10 +74,13 @@ void ClientEngine::LoadPack(const String& packURI, const String& startUpPackURI,
     m_error.Empty();
     m_restartRequested = true;
     m_stopRequested = false;
+    // What the host asks for from now on is for the new game.
+    m_gameManager.ForgetRequests();
 }
 
-void ClientEngine::Pause(bool paused) {
-    if (m_game) m_game->Pause(paused);
+void ClientEngine::Pause(bool paused, Pauser pauser) {
+    m_pausers = paused ? m_pausers | pauser : m_pausers & ~pauser;
+    if (m_game) m_game->Pause(m_pausers != 0);
 }
 
 bool ClientEngine::IsStopped() const {

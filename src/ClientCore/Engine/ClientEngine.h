@@ -72,7 +72,9 @@ public:
     /// False when there is nothing to do but wait.
     bool RunOneFrame();
     void Stop() { m_stopRequested = true; }
-    void Pause(bool paused);
+    /// Who wants the game to stand still. It goes on when none does, and so does one that starts meanwhile.
+    enum Pauser : uint8_t { kHost = 1, kMinimizedWindow = 2 };
+    void Pause(bool paused, Pauser pauser = kHost);
     /// Whether the game has ended, was stopped, or could not start.
     bool IsStopped() const;
     /// In one sentence, what kept the last pack from running; empty when nothing did.
@@ -113,13 +115,19 @@ private:
     void RequestEnvironment(const EngineCore::String& path);
     void StartGame(State state);
     void ReleaseGame();
+    /// An address that continues that of the first pack, in full.
+    EngineCore::String CompleteAddress(const EngineCore::String& uri) const;
     /// Where a file lies that the running game names: below its pack's folder or the player's, or nowhere.
+    /// What the host named itself may lie anywhere.
     EngineCore::String FindGameFile(const EngineCore::String& uri) const;
     void PassStartUpOptions();
 
     // Options.
 
+    void ApplyOption(OptionsManager::Option option);
     void ApplyOptions();
+    void StartGraphics();
+    void StopGraphics();
     void StartDevices();
     void ApplyGameOptions();
     void OnGameOption(uint32_t option, uint32_t value);
@@ -147,6 +155,7 @@ private:
     State m_stateBeforeLaunch = kIdle;
     bool m_restartRequested = false;
     bool m_stopRequested = false;
+    uint8_t m_pausers = 0;
     EngineCore::String m_error;
     EngineCore::String m_packURI;
     EngineCore::String m_startUpPackURI;
@@ -155,7 +164,6 @@ private:
     EngineCore::String m_applicationPackURI;
     EngineCore::String m_applicationConfigURI;
     EngineCore::Ref<EngineCore::Game> m_game;
-    bool m_haveDevicesStarted = false;
     uint32_t m_renderingErrors = 0;
 };
 

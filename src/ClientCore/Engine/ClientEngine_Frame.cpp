@@ -1,7 +1,5 @@
 #include "ClientCore/Engine/ClientEngine.h"
 
-#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
-
 namespace Corvane::ClientCore {
 
 using namespace EngineCore;
@@ -23,9 +21,6 @@ bool ClientEngine::RunOneFrame() {
 
     m_gameManager.RunOneFrame();
     m_kernel->RunOneFrame();
-    // Where nothing draws the game, at least its background is seen.
-    GFXDevice* device = m_kernel->GetGFXDevice();
-    if (!m_kernel->GetMainRenderer() && device->IsInitialized()) device->Clear(true, true, true);
     CheckRendering();
     return m_game->IsRunning() && !m_game->IsPaused();
 }

@@ -25,10 +25,17 @@ void AddVariable(XMLNode* environment, const char* name, const String& value) {
 void ClientEngine::RestartLoading() {
     m_restartRequested = false;
     ReleaseGame();
+    // It was for an application that never began.
+    m_gameManager.GetEnvironmentXML().Empty();
     m_kernel->SetEmbedded(m_clientType == kEmbedded);
     m_state = kLoadingPackDownloading;
     if (m_network) m_network->SetHTTPRootURLIfEmpty(m_packURI);
     RequestPack(m_packURI);
+}
+
+String ClientEngine::CompleteAddress(const String& uri) const {
+    const bool isRelative = !uri.IsEmpty() && !uri.Contains("://");
+    return isRelative && m_network && IsRemote(m_packURI) ? m_network->BuildValidUrl(uri) : uri;
 }
 
 void ClientEngine::RequestPack(const String& uri) {
@@ -109,6 +116,7 @@ void ClientEngine::StartGame(State state) {
     m_state = state;
     ApplyGameOptions();
     m_game->Run();
+    m_game->Pause(m_pausers != 0);
 }
 
 void ClientEngine::ReleaseGame() {
@@ -146,6 +154,8 @@ String ClientEngine::FindGameFile(const String& uri) const {
     const String& workPath = m_kernel->GetWorkPath();
     String path = uri;
     FileUtils::ConvertToValidFileName(path);
+    const bool isFromHost = uri == m_startUpPackURI || uri == m_startUpConfigURI;
+    if (isFromHost && FileUtils::FileExists(path)) return path;
     removePrefix(path, m_game->GetPackDirectory());
     removePrefix(path, workPath);
     if (!FileUtils::StaysInside(path)) return {};

@@ -37,11 +37,15 @@ uint16_t ToPixels(int length) {
 }  // namespace
 
 void ClientEngine::SetGraphicContainer(const Container& container) {
+    const bool isNewWindow = container.window && container.window != m_graphicContainer.window;
     m_graphicContainer = container;
+    if (!container.window) return StopGraphics();
+    if (isNewWindow && m_fullscreen) SetFullscreen(true);
+    if (m_game) StartGraphics();
     GFXRenderTarget* target = m_kernel->GetGFXDevice()->GetDefaultRenderTarget();
     if (!target) return;
-    target->Reposition(ToPixels(container.left), ToPixels(container.top));
     target->Resize(ToPixels(container.right - container.left), ToPixels(container.bottom - container.top));
+    target->Reposition(ToPixels(container.left), ToPixels(container.top));
 }
 
 void ClientEngine::SetInputContainer(const Container& container) {
@@ -59,23 +63,44 @@ void ClientEngine::SetFullscreen(bool fullscreen) {
 }
 
 bool ClientEngine::SetOption(const String& name, const String& value) {
-    if (!m_options.Set(name, value)) return false;
-    ApplyOptions();
-    return true;
+    const OptionsManager::Option option = m_options.Set(name, value);
+    // The game may have chosen differently for the others.
+    ApplyOption(option);
+    return option != OptionsManager::kOptionCount;
+}
+
+void ClientEngine::ApplyOption(OptionsManager::Option option) {
+    const uint32_t value = option < OptionsManager::kOptionCount ? m_options.Get(option) : 0;
+    switch (option) {
+        case OptionsManager::kBackgroundColor:
+            return m_kernel->GetGFXDevice()->SetClearColor(GFXColor(value << 8 | 0xFF));
+        case OptionsManager::kSoundLevel:
+        case OptionsManager::kMusicLevel: {
+            auto* device = dynamic_cast<KernelSoundDevice*>(m_kernel->GetDevice(Kernel::kSoundDevice));
+            const float sounds = float(m_options.Get(OptionsManager::kSoundLevel)) / 100;
+            const float musics = float(m_options.Get(OptionsManager::kMusicLevel)) / 100;
+            if (device) device->SetVolumes(sounds > 0 || musics > 0, sounds, musics);
+            return;
+        }
+        case OptionsManager::kDownloadChannels:
+            if (m_network) m_network->SetMaxDownloadChannels(value);
+            return;
+        case OptionsManager::kClearCacheOnQuit:
+            if (m_cache) m_cache->SetClearCacheOnQuit(value);
+            return;
+        case OptionsManager::kValidateCache:
+            if (m_cache) m_cache->UseW3CValidation(value);
+            return;
+        default:
+            return;  // The next game takes it.
+    }
 }
 
 void ClientEngine::ApplyOptions() {
-    const uint32_t background = m_options.Get(OptionsManager::kBackgroundColor);
-    m_kernel->GetGFXDevice()->SetClearColor(GFXColor(background << 8 | 0xFF));
-    if (auto* sound = dynamic_cast<KernelSoundDevice*>(m_kernel->GetDevice(Kernel::kSoundDevice))) {
-        const float sounds = float(m_options.Get(OptionsManager::kSoundLevel)) / 100;
-        const float musics = float(m_options.Get(OptionsManager::kMusicLevel)) / 100;
-        sound->SetVolumes(sounds > 0 || musics > 0, sounds, musics);
-    }
-    if (m_network) m_network->SetMaxDownloadChannels(m_options.Get(OptionsManager::kDownloadChannels));
-    if (!m_cache) return;
-    m_cache->SetClearCacheOnQuit(m_options.Get(OptionsManager::kClearCacheOnQuit));
-    m_cache->UseW3CValidation(m_options.Get(OptionsManager::kValidateCache));
+    using enum OptionsManager::Option;
+    for (const OptionsManager::Option option :
+         {kBackgroundColor, kSoundLevel, kDownloadChannels, kClearCacheOnQuit, kValidateCache})
+        ApplyOption(option);
 }
 
 void ClientEngine::SetGameOption(uint32_t option, uint32_t value) {
@@ -84,20 +109,32 @@ void ClientEngine::SetGameOption(uint32_t option, uint32_t value) {
     if (m_game) m_game->SetOption(option, value, true);
 }
 
-void ClientEngine::StartDevices() {
+void ClientEngine::StartGraphics() {
     GFXDevice& device = *m_kernel->GetGFXDevice();
-    if (device.IsInitialized()) {
-        device.Reset();
-    } else if (m_graphicContainer.window) {
-        const Container& area = m_graphicContainer;
+    const Container& area = m_graphicContainer;
+    if (device.IsInitialized() || !area.window) return;
+    const bool hasStarted =
         device.Init({ToPixels(area.left), ToPixels(area.top), ToPixels(area.right - area.left),
                      ToPixels(area.bottom - area.top), m_fullscreen, area.window});
-    }
+    // What there is already was made without a window, or for an earlier one, and is in no context yet.
+    if (hasStarted && (m_game || m_kernel->GetMainRenderer())) m_kernel->HandleGraphicContextLoss();
+}
 
-    if (!std::exchange(m_haveDevicesStarted, true)) {
-        m_kernel->ForEachDevice([](KernelDevice& device) { device.Init(); });
-        SetInputContainer(m_inputContainer);
-    }
+void ClientEngine::StopGraphics() {
+    // The host may end the window's context next, and nothing of ours must stay there.
+    GFXDeviceObject::FreeAll();
+    m_kernel->GetGFXDevice()->Shutdown();
+}
+
+void ClientEngine::StartDevices() {
+    if (m_kernel->GetGFXDevice()->IsInitialized())
+        m_kernel->GetGFXDevice()->Reset();
+    else
+        StartGraphics();
+
+    // Again with every pack: a sound card may have come meanwhile.
+    m_kernel->ForEachDevice([](KernelDevice& device) { device.Init(); });
+    SetInputContainer(m_inputContainer);
     ApplyOptions();
 }
 

@@ -18,6 +18,7 @@ public:
     virtual void SetMaxDownloadChannels(uint32_t count) = 0;
     /// Relative addresses continue that of the first pack.
     virtual void SetHTTPRootURLIfEmpty(const EngineCore::String& url) = 0;
+    virtual EngineCore::String BuildValidUrl(const EngineCore::String& url) = 0;
     /// Asks for a game's servers and for its user's environment. The kernel's network status is pending until
     /// the answer has come.
     virtual void RequestEnvironment(const EngineCore::String& url) = 0;

@@ -55,12 +55,12 @@ OptionsManager::Option OptionsManager::Find(const String& name) {
     return Option(option - kOptions);
 }
 
-bool OptionsManager::Set(const String& name, const String& value) {
+OptionsManager::Option OptionsManager::Set(const String& name, const String& value) {
     const Option option = Find(name);
     uint32_t number;
-    if (option == kOptionCount || !IsNumber(value, number)) return false;
+    if (option == kOptionCount || !IsNumber(value, number)) return kOptionCount;
     Set(option, number);
-    return true;
+    return option;
 }
 
 bool OptionsManager::ParseLine(const String& text, Line& line) {
@@ -100,7 +100,7 @@ bool OptionsManager::LoadLine(const String& text) {
     Line line;
     if (text.IsEmpty()) return true;
     if (!ParseLine(text, line)) return false;
-    if (Find(line.name) != kOptionCount) return Set(line.name, line.value);
+    if (Find(line.name) != kOptionCount) return Set(line.name, line.value) != kOptionCount;
     const bool hasRoom = m_foreignLines.GetCount() < kMaxLines - kOptionCount;
     return hasRoom && m_foreignLines.AddIfNotPresent(line);
 }

@@ -34,8 +34,8 @@ public:
     uint32_t Get(Option option) const { return m_values[option]; }
     /// Numbers beyond an option's range become the nearest in it.
     void Set(Option option, uint32_t value);
-    /// By its name. False when there is no such option, or the value is no number.
-    bool Set(const EngineCore::String& name, const EngineCore::String& value);
+    /// By its name. `kOptionCount` when there is no such option, or the value is no number.
+    Option Set(const EngineCore::String& name, const EngineCore::String& value);
 
 private:
     struct Line {

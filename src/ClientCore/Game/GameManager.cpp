@@ -40,7 +40,6 @@ void GameManager::SetGame(Game* game) {
         m_game->GetMessageManager()->SetFlushCallback(nullptr);
         m_game->GetHostCallbacks() = {};
         m_users.RemoveAll(true);
-        m_requests.clear();
     }
     m_game = game;
     m_gameKey = 0;

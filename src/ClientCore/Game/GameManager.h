@@ -33,6 +33,7 @@ public:
 
     // The host. Requests wait until a game runs; the user is the one at this device.
 
+    void ForgetRequests() { m_requests.clear(); }
     void SendEvent(const EngineCore::String& aiModel, const EngineCore::String& event,
                    const Arguments& arguments);
     void CallHUDAction(const EngineCore::String& tag, const Arguments& arguments);

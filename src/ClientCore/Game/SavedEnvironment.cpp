@@ -58,15 +58,15 @@ bool SavedEnvironment::Load(const String& path) {
         return false;
     }
     SavedEnvironment loaded;
+    Array<std::pair<String, AIVariable>> variables;
     uint32_t count;
     for (file >> loaded.title >> loaded.description >> count; count > 0 && !file.HasOverrun(); --count) {
-        String name;
-        AIVariable value;
-        file >> name;
-        value.Load(file);
-        loaded.variables.Add(name, value);
+        if (variables.AddEmpty() == variables.kNone) return false;
+        file >> variables.GetLast().first;
+        variables.GetLast().second.Load(file);
     }
     if (file.HasOverrun()) return false;
+    loaded.variables.AddAll(variables);
     *this = std::move(loaded);
     return true;
 }

@@ -31,7 +31,7 @@ public:
     virtual void SetOptions(const RenderingOptions& options) = 0;
     /// Queues the user's interface for the next drawing.
     virtual void PreparePlayer(GamePlayer* user) = 0;
-    /// The scene may be null.
+    /// The scene may be null. Its objects are up to date.
     virtual bool Draw(Scene* scene, bool clear) = 0;
     virtual bool DrawStereo(Scene* scene, float eyeDistance, float focalDistance, uint8_t mode,
                             bool clear) = 0;

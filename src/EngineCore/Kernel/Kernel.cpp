@@ -1,22 +1,32 @@
 #include "EngineCore/Kernel/Kernel.h"
 
-#include <chrono>
-#include <thread>
-
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/HighLevel/AI/AIInstance.h"
+#include "EngineCore/HighLevel/Animation/AnimBank.h"
+#include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/HUD/HUDCursor.h"
+#include "EngineCore/HighLevel/HUD/HUDTemplate.h"
+#include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+#include "EngineCore/HighLevel/Navigation/SceneNavigationManager.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
+#include "EngineCore/HighLevel/Rendering/Renderer.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/HighLevel/ScriptAPI/AINativeAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+#include "EngineCore/HighLevel/Sound/SceneSoundManager.h"
+#include "EngineCore/HighLevel/Sound/SoundBank.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXFont.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
+#include "EngineCore/LowLevel/Graphics/GFXMesh.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
+#include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureClip.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureCube.h"
 
@@ -34,15 +44,28 @@ Resource* CreateResource() {
 void RegisterResourceKinds(ResourceFactory& factory) {
     factory.SetCreator(Resource::kScript, CreateResource<Script>);
     factory.SetCreator(Resource::kAIModel, CreateResource<AIModel>);
+    factory.SetCreator(Resource::kAnimClip, CreateResource<AnimClip>);
+    factory.SetCreator(Resource::kAnimBank, CreateResource<AnimBank>);
+    factory.SetCreator(Resource::kSkeleton, CreateResource<GFXSkeleton>);
     factory.SetCreator(Resource::kTexture, CreateResource<GFXTexture>);
+    factory.SetCreator(Resource::kMesh, CreateResource<GFXMesh>);
     factory.SetCreator(Resource::kMaterial, CreateResource<GFXMaterial>);
+    factory.SetCreator(Resource::kFont, CreateResource<GFXFont>);
     factory.SetCreator(Resource::kTextureClip, CreateResource<GFXTextureClip>);
     factory.SetCreator(Resource::kTextureCube, CreateResource<GFXTextureCube>);
     factory.SetCreator(Resource::kRenderMap, CreateResource<GFXRenderMap>);
     factory.SetCreator(Resource::kPixelMap, CreateResource<GFXPixelMap>);
+    factory.SetCreator(Resource::kSound, CreateResource<SNDSound>);
+    factory.SetCreator(Resource::kMusic, CreateResource<SNDMusic>);
+    factory.SetCreator(Resource::kSoundBank, CreateResource<SoundBank>);
+    factory.SetCreator(Resource::kHUDTemplate, CreateResource<HUDTemplate>);
+    factory.SetCreator(Resource::kCursor, CreateResource<HUDCursor>);
 }
 
 }  // namespace
+
+Kernel::RendererCreator Kernel::s_rendererCreator = Renderer::Create;
+PlayerInterface::Creator Kernel::s_playerInterfaceCreator = HUDTree::Create;
 
 Kernel::Kernel() = default;
 Kernel::~Kernel() = default;
@@ -64,6 +87,9 @@ bool Kernel::Init(Mode mode) {
     m_resourceFactory.reset(new ResourceFactory);
     RegisterResourceKinds(*m_resourceFactory);
     m_sceneFactory.reset(new SceneFactory);
+    Scene::SetPartCreator(ScenePart::kNavigation, SceneNavigationManager::Create);
+    Scene::SetPartCreator(ScenePart::kDynamics, SceneDynamicsManager::Create);
+    Scene::SetPartCreator(ScenePart::kSound, SceneSoundManager::Create);
     m_gameFactory.reset(new GameFactory);
 
     m_gfxDevice.reset(new GFXDevice);
@@ -115,10 +141,9 @@ void Kernel::Shutdown() {
 
 void Kernel::WaitForPendingResources() {
     // A resource that doesn't finish within ten seconds never will.
-    for (int steps = 0; m_resourceFactory->HasPendingResources() && steps < 100; ++steps) {
+    for (int steps = 0; m_resourceFactory->HasPendingResources() && steps < 10'000; ++steps) {
         m_resourceFactory->UpdatePendingResources();
-        if (m_resourceFactory->HasPendingResources())
-            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        if (m_resourceFactory->HasPendingResources()) Thread::Sleep(1);
     }
 }
 
@@ -152,6 +177,8 @@ void Kernel::PopPackName() {
 bool Kernel::HandleGraphicContextLoss() {
     Log::Message(Log::kDebug, "Handling graphic context loss...");
     m_gfxDevice->HandleGraphicContextLoss();
+    // Textures that are decoded again must be there when the next frame is drawn.
+    WaitForPendingResources();
     return true;
 }
 

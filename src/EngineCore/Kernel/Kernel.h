@@ -144,6 +144,7 @@ public:
     using RendererCreator = FrameRenderer* (*)();
     static void SetDeviceCreator(Device device, DeviceCreator creator) { s_deviceCreators[device] = creator; }
     static void SetRendererCreator(RendererCreator creator) { s_rendererCreator = creator; }
+    static RendererCreator GetRendererCreator() { return s_rendererCreator; }
     static void SetPlayerInterfaceCreator(PlayerInterface::Creator creator) {
         s_playerInterfaceCreator = creator;
     }
@@ -208,8 +209,8 @@ private:
     static String GetCachePath(const String& name);
 
     static inline DeviceCreator s_deviceCreators[kDeviceCount] = {};
-    static inline RendererCreator s_rendererCreator = nullptr;
-    static inline PlayerInterface::Creator s_playerInterfaceCreator = nullptr;
+    static RendererCreator s_rendererCreator;
+    static PlayerInterface::Creator s_playerInterfaceCreator;
 
     bool m_initialized = false;
     bool m_willShutdown = false;

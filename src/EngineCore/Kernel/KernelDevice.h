@@ -1,6 +1,7 @@
 #pragma once
 
-#include "EngineCore/LowLevel/Resource/Resource.h"
+#include "EngineCore/LowLevel/Core/Vector3.h"
+#include "EngineCore/LowLevel/Graphics/GFXMovie.h"
 
 namespace Corvane::EngineCore {
 
@@ -9,7 +10,8 @@ class KernelDevice {
 public:
     virtual ~KernelDevice() = default;
 
-    /// Called when a game's pack is about to run; false leaves the device idle.
+    /// Called whenever a game's pack is about to run, also when the device runs already. False leaves it
+    /// idle.
     virtual bool Init() { return true; }
     virtual void Shutdown() {}
     /// The device's step in a game frame, if it has one. The game is the kernel's current one.
@@ -34,11 +36,15 @@ class KernelSoundDevice : public KernelDevice {
 public:
     /// From 0 to 1.
     virtual void SetVolumes(float master, float sounds, float musics) = 0;
+    /// Where the game is heard from.
+    virtual void SetListener(const Vector3& /*position*/) {}
 };
 
 /// The movie player shows a game's full-screen movies, too.
 class KernelMoviePlayer : public KernelDevice {
 public:
+    /// A movie below the work path, or null. Those of the game are resources.
+    virtual Ref<GFXMovie> OpenMovieFile(const String& path) = 0;
     /// Opens and plays a movie of the game, or a file below the work path; null when it can't.
     virtual Ref<Resource> PlayOverlayMovie(const String& name, bool isFile) = 0;
     virtual void StopOverlayMovie(Resource* movie) = 0;

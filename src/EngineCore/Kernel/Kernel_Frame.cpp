@@ -4,6 +4,7 @@
 
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
@@ -37,9 +38,13 @@ void Kernel::Render(bool swap) {
     }
     if (m_currentGame) m_currentGame->GetFrameTimer().Update();
 
-    // Sensors and distances go by the objects' bounds, whether there is a picture or not.
+    // Sensors, distances and frustums go by these, whether there is a picture or not.
     Scene* scene = m_currentGame ? m_currentGame->GetCurrentPlayerScene() : m_sceneToRender;
-    if (scene) scene->UpdateAllObjects();
+    if (scene) {
+        scene->UpdateAllObjects();
+        const Object* camera = scene->GetActiveCamera();
+        if (camera && camera->GetCameraAttributes()) camera->GetCameraAttributes()->ComputeMatrices();
+    }
 
     FrameRenderer* renderer = GetOrCreateRenderer();
     if (!renderer) return;
@@ -50,12 +55,13 @@ void Kernel::Render(bool swap) {
 }
 
 FrameRenderer* Kernel::GetOrCreateRenderer() {
-    if (!m_renderer && s_rendererCreator && m_gfxDevice->IsInitialized())
-        m_renderer.reset(s_rendererCreator());
+    const bool canDraw = m_gfxDevice->IsInitialized();
+    if (!m_renderer && s_rendererCreator && canDraw) m_renderer.reset(s_rendererCreator());
     if (!m_renderer && !std::exchange(m_hasWarnedOfRenderer, true)) {
         Log::Warning(Log::kRendering, "Kernel::Render ( ) failed : main renderer not set");
     }
-    return m_renderer.get();
+    // The host may have taken its window away.
+    return canDraw ? m_renderer.get() : nullptr;
 }
 
 void Kernel::DrawGame(FrameRenderer& renderer, Game& game) {

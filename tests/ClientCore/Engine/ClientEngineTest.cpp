@@ -1,12 +1,14 @@
 #include "ClientCore/Engine/ClientEngine.h"
 
 #include <GLES2/gl2.h>
+#include <SDL.h>
 
 #include <filesystem>
 #include <optional>
 #include <thread>
 
 #include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/LowLevel/Core/PakFileWriter.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "tests/Support/GLTest.h"
@@ -90,6 +92,7 @@ public:
     void SetHTTPRootURLIfEmpty(const String& url) override {
         s_notes += "root:" + std::string(url.GetText()) + " ";
     }
+    String BuildValidUrl(const String& url) override { return "http://a.com/" + url; }
     void RequestEnvironment(const String& url) override {
         s_notes += "environment:" + std::string(url.GetText()) + " ";
         Kernel::GetInstance()->GetNetworkInfos()->status = 1;
@@ -230,6 +233,39 @@ TEST_F(ClientEngineTest, AGameLaunchesAnotherPack) {
     EXPECT_EQ(GetGameName(), "First");
 }
 
+TEST_F(ClientEngineTest, WhatTheHostNamedMayLieAnywhere) {
+    const Testing::TemporaryFolder elsewhere;
+    const std::string pack = elsewhere / "Second.qmk";
+    std::filesystem::copy(GetPack("Second"), pack);
+    const std::string config = elsewhere.Write("config.xml", "<c><VE i=\"0\" n=\"Configured\"/></c>");
+    m_client->LoadPack(GetPack("First").c_str(), ("file://" + pack).c_str(), config.c_str());
+    for (int i = 0; i < 3; ++i) m_client->RunOneFrame();
+    Launch("file://" + pack, config);
+    for (int i = 0; i < 2; ++i) m_client->RunOneFrame();
+    EXPECT_EQ(GetGameName(), "Second");
+    EXPECT_EQ(m_client->GetGame()->GetCurrentPlayer()->GetEnvironmentName(), "Configured");
+}
+
+TEST_F(ClientEngineTest, WhatComesWhileAPackLoadsIsForItsGame) {
+    int events = 0;
+    m_client->GetGameManager().SetEventHook("Model", "onGreet",
+                                            [&](const GameManager::Arguments&) { return ++events, true; });
+    for (const char* name : {"First", "Second"}) {
+        m_client->LoadPack(GetPack(name).c_str(), "", "");
+        m_client->GetGameManager().SendEvent("Model", "onGreet", {});
+        m_client->Pause(true);
+        m_client->Pause(true, ClientEngine::kMinimizedWindow);
+        for (int i = 0; i < 3; ++i) m_client->RunOneFrame();
+        EXPECT_TRUE(m_client->GetGame()->IsPaused());
+        m_client->Pause(false, ClientEngine::kMinimizedWindow);
+        EXPECT_TRUE(m_client->GetGame()->IsPaused());
+        EXPECT_EQ(events, 0);
+        m_client->Pause(false);
+        m_client->RunOneFrame();
+        EXPECT_EQ(std::exchange(events, 0), 1);
+    }
+}
+
 TEST_F(OnlineClientTest, WaitsForDownloads) {
     m_client->LoadPack("http://a.com/b.qmk", "", "");
     m_client->RunOneFrame();
@@ -259,6 +295,9 @@ TEST_F(OnlineClientTest, WaitsForDownloads) {
     Kernel::GetInstance()->GetNetworkInfos()->status = 2;
     EXPECT_TRUE(m_client->RunOneFrame());
     EXPECT_EQ(m_client->GetState(), ClientEngine::kRunning);
+
+    Launch("e.qmk", "e.xml");
+    EXPECT_EQ(TakeNotes(), "network network request:http://a.com/e.qmk ");
 
     FakeCache::s_progress = -2;
     Load("http://a.com/d.qmk");
@@ -301,10 +340,71 @@ TEST_F(ClientEngineTest, AppliesTheOptions) {
     image.AddData(3, "abc");
     EXPECT_TRUE(m_client->GetGame()->GetHostCallbacks().screenshot("Holiday/1.tga", image));
     EXPECT_EQ(m_dataFolder.Read("Screenshots/Holiday/1.tga"), "abc");
+    // A device that could not start has another chance.
+    TakeNotes();
+    Load(GetPack("Second"));
+    EXPECT_EQ(TakeNotes(), "init 10 0 320 240 100 70 40 ");
     m_client.reset();
     EXPECT_NE(m_dataFolder.Read("VRNClient.cfg").find("SoundLevel=70\nMusicLevel=40\n"), std::string::npos);
     Kernel::SetDeviceCreator(Kernel::kInputDevice, nullptr);
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, nullptr);
+}
+
+TEST_F(ClientEngineTest, OptionsLeaveTheOthersToTheGame) {
+    Load(GetPack("First"));
+    m_client->SetOption("BackgroundColor", "0x0000FF");
+    Kernel::GetInstance()->GetGFXDevice()->SetClearColor(GFXColor(0xFF0000FF));
+    m_client->SetOption("SoundLevel", "70");
+    m_client->SetGraphicContainer({GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight});
+    m_client->RunOneFrame();
+    EXPECT_TRUE(IsColor(ReadPixels(), 0xFF0000FF));
+}
+
+TEST_F(ClientEngineTest, PlaysInAPartOfTheWindow) {
+    glClearColor(0, 1, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    m_client->SetOption("BackgroundColor", "0xFF8000");
+    Load(GetPack("First"));
+    // A window may come late, too.
+    m_client->SetGraphicContainer({GetWindow()->GetSDLWindow(), 20, 30, 120, 80});
+    m_client->RunOneFrame();
+    EXPECT_TRUE(IsColor(ReadPixels(20, kHeight - 80, 100, 50), 0xFF8000FF));
+    EXPECT_TRUE(IsColor(ReadPixels(0, 0, kWidth, kHeight - 80), 0x00FF00FF));
+    EXPECT_TRUE(IsColor(ReadPixels(0, kHeight - 30, kWidth, 30), 0x00FF00FF));
+    EXPECT_TRUE(IsColor(ReadPixels(120, 0, kWidth - 120, kHeight), 0x00FF00FF));
+}
+
+TEST_F(ClientEngineTest, PlaysOnInAnotherContext) {
+    if (!GetWindow()) GTEST_SKIP();
+    SDL_Window* window = GetWindow()->GetSDLWindow();
+    const SDL_GLContext context = SDL_GL_GetCurrentContext();
+    m_client->SetGraphicContainer({window, 0, 0, kWidth, kHeight});
+    Load(GetPack("First"));
+    HUDTree& tree = *HUDTree::Get(m_client->GetGame()->GetCurrentPlayer());
+    HUDElement* element = tree.CreateElement(HUDElement::kTypeLabel);
+    element->SetSize({1, 1});
+    element->backgroundColor = GFXColor(0x7F4000FF);
+    element->borderColor = GFXColor(0u);
+    m_client->RunOneFrame();
+    const Testing::Picture picture = ReadPixels();
+    EXPECT_FALSE(IsColor(picture, picture.At(0, 0)));
+
+    m_client->SetGraphicContainer({});
+    // The program has things of its own there.
+    const SDL_GLContext other = SDL_GL_CreateContext(window);
+    GLuint buffers[64];
+    glGenBuffers(64, buffers);
+    for (const GLuint buffer : buffers) glBindBuffer(GL_ARRAY_BUFFER, buffer);
+    m_client->RunOneFrame();
+    m_client->SetGraphicContainer({window, 0, 0, kWidth, kHeight});
+    m_client->RunOneFrame();
+    EXPECT_TRUE(IsSame(ReadPixels(), picture));
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    for (const GLuint buffer : buffers) EXPECT_TRUE(glIsBuffer(buffer));
+
+    m_client.reset();
+    SDL_GL_MakeCurrent(window, context);
+    SDL_GL_DeleteContext(other);
 }
 
 TEST_F(ClientEngineTest, TakesSimplerGraphicsAfterRenderingErrors) {

@@ -34,9 +34,9 @@ TEST_F(OptionsManagerTest, KeepsWhatTheFileTells) {
     EXPECT_EQ(options.Get(OptionsManager::kRenderLevel), 2u);
     EXPECT_EQ(options.Get(OptionsManager::kMusicLevel), 100u);
 
-    EXPECT_TRUE(options.Set("MusicLevel", "5"));
-    EXPECT_FALSE(options.Set("MusicLevel", "loud"));
-    EXPECT_FALSE(options.Set("Loudness", "5"));
+    EXPECT_EQ(options.Set("MusicLevel", "5"), OptionsManager::kMusicLevel);
+    EXPECT_EQ(options.Set("MusicLevel", "loud"), OptionsManager::kOptionCount);
+    EXPECT_EQ(options.Set("Loudness", "5"), OptionsManager::kOptionCount);
     EXPECT_TRUE(options.Save());
     OptionsManager again;
     again.Load((m_folder / "VRNClient.cfg").c_str());

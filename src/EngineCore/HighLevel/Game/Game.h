@@ -139,6 +139,9 @@ public:
     Object* GetObject(uint32_t objectID, uint32_t sceneID) const;
     /// A copy of the model's object, or an empty object without a model. The game holds its reference.
     Object* CreateRuntimeObject(ObjectModel* model, uint32_t id);
+    /// One new object that looks like the group's members, and is drawn faster. Null when a member can
+    /// change, or only some of them are colliders.
+    Object* CombineRuntimeObjectGroup(Object* group, uint32_t id);
     /// Deferred, the object stays until the end of the frame. Recursive, the members of a group go with it.
     bool DestroyRuntimeObject(uint32_t id, bool deferred, bool recursive);
     void ForceObjectModelToBeLoaded(const String& name, bool keep);

@@ -12,7 +12,7 @@ namespace Corvane::EngineCore {
 class Game;
 
 /// One user of a game, at this device or at another.
-class GamePlayer : public RefCounter, public Allocated<Memory::kGeneral> {
+class GamePlayer : public RefCounter, public ScriptTarget, public Allocated<Memory::kGeneral> {
 public:
     static constexpr uint32_t kNoID = 0xFFFFFFFF;
     using Environment = StringHashTable<AIVariable>;

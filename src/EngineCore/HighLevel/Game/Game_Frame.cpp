@@ -11,6 +11,13 @@ void UpdateDevice(Kernel::Device device) {
     if (KernelDevice* found = Kernel::GetInstance()->GetDevice(device)) found->Update();
 }
 
+/// The game is heard from where it is seen.
+void PlaceListener(const GamePlayer* user) {
+    const Object* camera = user ? user->GetActiveCamera() : nullptr;
+    auto* device = dynamic_cast<KernelSoundDevice*>(Kernel::GetInstance()->GetDevice(Kernel::kSoundDevice));
+    if (camera && device) device->SetListener(camera->GetTransform().ComputeGlobalTranslation());
+}
+
 }  // namespace
 
 void Game::RunOneFrame() {
@@ -29,7 +36,7 @@ void Game::RunOneFrame() {
     if (m_preloadingScene) m_preloadingScene->StepPreloading();
     RunCurrentPlayer();
 
-    // The sound device takes the user's active camera for the listener.
+    PlaceListener(GetCurrentPlayer());
     UpdateDevice(Kernel::kSoundDevice);
     UpdateDevice(Kernel::kMoviePlayer);
 

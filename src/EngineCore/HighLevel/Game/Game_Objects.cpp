@@ -118,7 +118,7 @@ void Game::RemoveRuntimeObject(uint32_t id) {
         if (scene->GetActiveCamera() == object) scene->SetActiveCamera(nullptr);
         scene->RemoveObject(object, false);
     }
-    m_aiStack.InvalidateHandles(object);
+    object->InvalidateHandles();
 }
 
 void Game::ForceObjectModelToBeLoaded(const String& name, bool keep) {

@@ -23,13 +23,6 @@ void WriteReference(CommandBuffer& records, const Object* object) {
     records.Write_uint32(reference.objectID);
 }
 
-/// Buffers grow by just what they must, which would copy the whole queue for every message.
-void Append(CommandBuffer& queue, uint32_t size, const uint8_t* records) {
-    const uint32_t needed = queue.GetSize() + size;
-    if (needed > queue.GetCapacity()) queue.Reserve(std::max(needed, 2 * queue.GetCapacity()));
-    queue.AddData(size, records);
-}
-
 /// Where the record at the read position ends; moves on to its content.
 uint32_t ReadRecordEnd(CommandBuffer& records) {
     const uint32_t size = records.Read_uint16();
@@ -101,7 +94,7 @@ const CommandBuffer* MessageManager::BuildMessage(const void* target, const char
 
 bool MessageManager::SendAIMessage(const void* target, const char* aiModelName, AIMessageType kind) {
     const CommandBuffer* message = BuildMessage(target, aiModelName, kind);
-    if (message) Append(m_queue, message->GetSize(), message->GetData());
+    if (message) m_queue.AddData(message->GetSize(), message->GetData());
     return message != nullptr;
 }
 
@@ -126,7 +119,7 @@ bool MessageManager::SendAIMessageBuffer(const CommandBuffer* records) {
         if (next > run.GetSize()) break;
         end = next;
     }
-    Append(m_queue, end, run.GetData());
+    m_queue.AddData(end, run.GetData());
     if (end == run.GetSize()) return true;
     Log::Warning(Log::kScripting, "Ignored an AI message that is cut off");
     return false;
@@ -137,7 +130,7 @@ void MessageManager::UpdateDelayedMessages(float seconds) {
     uint32_t due = 0;
     while (due < m_delayed.GetCount() && m_delayed[due].time <= m_time) {
         const CommandBuffer& record = m_delayed[due++].record;
-        Append(m_queue, record.GetSize(), record.GetData());
+        m_queue.AddData(record.GetSize(), record.GetData());
     }
     m_delayed.RemoveAt(0, due);
 }
@@ -155,7 +148,7 @@ void MessageManager::FlushAIMessages() {
 
 void MessageManager::DeliverQueue(uint32_t bounces) {
     if (bounces > std::min(m_game->GetOption(kOptionMaxEventBouncesPerFrame), kMostBounces)) {
-        Append(m_later, m_queue.GetSize(), m_queue.GetData());
+        m_later.AddData(m_queue.GetSize(), m_queue.GetData());
         m_queue.Empty(false);
         return;
     }

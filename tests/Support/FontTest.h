@@ -1,0 +1,31 @@
+#pragma once
+
+#include <filesystem>
+
+#include "EngineCore/LowLevel/Graphics/GFXFont.h"
+#include "tests/Support/TextureTest.h"
+
+namespace Corvane::Testing {
+
+/// Fixture of tests that draw texts and shapes.
+class FontTest : public TextureTest {
+protected:
+    /// From the package fonts-dejavu-core.
+    static constexpr const char* kFontFile = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+
+    void SetUp() override {
+        TextureTest::SetUp();
+        EngineCore::GFXFont* created;
+        ASSERT_TRUE(EngineCore::GFXFont::Create(&created, EngineCore::GFXFont::kDynamic));
+        font = EngineCore::Ref<EngineCore::GFXFont>::Adopt(created);
+        ASSERT_TRUE(font->DynamicFontImportData(kFontFile)) << kFontFile << " is missing: run scripts/setup";
+    }
+    void TearDown() override {
+        TextureTest::TearDown();
+        font = nullptr;
+    }
+
+    EngineCore::Ref<EngineCore::GFXFont> font;
+};
+
+}  // namespace Corvane::Testing
