@@ -184,7 +184,9 @@ void DYNController::SendSettings() {
     dBodySetAutoDisableLinearThreshold(m_body, m_autoIdle.linearThreshold);
     dBodySetAutoDisableAngularThreshold(m_body, m_autoIdle.angularThreshold);
     dBodySetAutoDisableTime(m_body, m_autoIdle.time);
-    dBodySetMaxAngularSpeed(m_body, IsEnabled(kRotations) ? m_angularSpeedLimit : 0);
+    // Without any limit, mistakes in joints could add up until nothing is a number any more.
+    constexpr float kFastest = 1e6f;
+    dBodySetMaxAngularSpeed(m_body, IsEnabled(kRotations) ? std::min(m_angularSpeedLimit, kFastest) : 0);
     dBodySetGyroscopicMode(m_body, IsEnabled(kRotations));
     dBodySetGravityMode(m_body, IsEnabled(kGravity));
 }

@@ -137,7 +137,7 @@ void DYNController::BuildJoint(Joint& joint, dxWorld* world) const {
     // No joint turns or slides without an axis, or around two that are one.
     constexpr float kLeastAngle = 0.001f;
     const bool hasTwoAxes = joint.kind == kHinge2 || joint.kind == kUniversal;
-    if (joint.kind != kBall && axis1 == Vector3()) return;
+    if (joint.kind != kBall && !(axis1.Length() > 0.5f)) return;
     if (hasTwoAxes && !(axis1.Cross(axis2).Length() > kLeastAngle)) return;
 
     switch (joint.kind) {

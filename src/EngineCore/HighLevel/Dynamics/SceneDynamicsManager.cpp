@@ -263,6 +263,8 @@ bool SceneDynamicsManager::Collide(const Pair& pair) {
     // Where nobody gives way, there is nothing to solve.
     const bool isPush = std::any_of(bodies, bodies + 2, [](dBodyID b) { return b && !dBodyIsKinematic(b); });
     for (int i = 0; i < count; ++i) {
+        // Giants can touch tiny triangles at a depth that is no number.
+        if (!std::isfinite(contacts[i].geom.depth)) continue;
         contacts[i].surface = surface;
         if (isPush)
             dJointAttach(dJointCreateContact(m_world, m_contactGroup, &contacts[i]), bodies[0], bodies[1]);

@@ -82,7 +82,7 @@ void Transform::SetRotation(const Quaternion& rotation, Space space) {
     const float squaredLength = m_rotation.Dot(m_rotation);
     if (std::abs(squaredLength - 1) > Math::kEpsilon) m_rotation.Normalize();
     // Damaged files hold rotations without a length.
-    if (!(squaredLength > 1e-12f)) m_rotation = {};
+    if (!(squaredLength > 1e-12f && std::isfinite(squaredLength))) m_rotation = {};
     m_flags |= kHasRotation;
     MarkDirty();
 }

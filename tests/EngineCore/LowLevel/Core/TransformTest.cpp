@@ -42,6 +42,14 @@ Matrix44 GetOwnMatrix(const Transform& node) {
 
 }  // namespace
 
+TEST(Transform, ImpossibleRotationsAreNone) {
+    for (float component : {0.0f, 1e30f, INFINITY, NAN}) {
+        Transform node;
+        node.SetRotation({0, component, 0, 0}, Space::kParent);
+        EXPECT_EQ(node.GetRotation(Space::kParent), Quaternion()) << component;
+    }
+}
+
 TEST(Transform, NewNode) {
     Transform node;
     EXPECT_EQ(node.GetFlags(), 0x1F0002u);
