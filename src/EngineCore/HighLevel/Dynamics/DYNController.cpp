@@ -122,6 +122,7 @@ void DYNController::CreateODEBody(SceneDynamicsManager* manager, dxWorld* world,
     m_manager = manager;
     m_body = dBodyCreate(world);
     dBodySetData(m_body, this);
+    m_isNew = true;
     m_changes |= ~uint32_t(kLinearVelocity | kAngularVelocity);
     SendMass();
     for (const Geom& part : GetGeoms()) {
@@ -232,7 +233,8 @@ void DYNController::FollowObject(bool force) {
     const Vector3 center = place.position + GetGlobalOffset();
     if (!ODE::IsInWorld(center) || !ODE::IsRotation(place.rotation)) return;
 
-    m_manager->WakeBodies(GetBounds());
+    // Those that move by themselves wake others when they touch them.
+    if (!IsEnabled(kDynamics)) m_manager->WakeBodies(GetBounds());
     m_shown = place;
     if (hasTurned) {
         m_previous.rotation = m_next.rotation = place.rotation;
@@ -243,7 +245,7 @@ void DYNController::FollowObject(bool force) {
         m_previous.position = m_next.position = center;
         dBodySetPosition(m_body, center.x, center.y, center.z);
     }
-    m_manager->WakeBodies(GetBounds());
+    if (!IsEnabled(kDynamics)) m_manager->WakeBodies(GetBounds());
 }
 
 bool DYNController::IsAwake() const {
@@ -283,6 +285,7 @@ void DYNController::AddContact(const Contact& contact) {
 void DYNController::StepAfterODE(float step) {
     const bool isAwake = IsAwake();
     if (m_body) m_switches = isAwake ? m_switches & ~kIdle : m_switches | kIdle;
+    m_isNew = false;
     m_previous = m_next;
     if (!isAwake) {
         m_linearVelocity = m_angularVelocity = {};

@@ -249,6 +249,7 @@ private:
     uint16_t m_switches = kRotations | kGravity;
     bool m_isMoving = false;  ///< until it shows where it has come to rest
     bool m_isFinal = true;    ///< no more elements of a composite body will come
+    bool m_isNew = true;      ///< the body has not taken part in a step yet
     uint32_t m_changes = kEverything;
     Vector3 m_linearImpulse;
     Vector3 m_angularImpulse;

@@ -182,7 +182,7 @@ void SceneDynamicsManager::GatherAwakeControllers() {
     for (DYNController* controller : m_controllers) {
         if (controller->IsAwake()) {
             m_awakeControllers.Add(controller);
-        } else if (!m_regionsToWake.IsEmpty() && controller->CanWakeUp()) {
+        } else if (!m_regionsToWake.IsEmpty() && controller->CanWakeUp() && !controller->m_isNew) {
             const Box bounds = controller->GetBounds();
             if (std::any_of(m_regionsToWake.begin(), m_regionsToWake.end(),
                             [&](const Box& region) { return region.Intersect(bounds); }))

@@ -61,7 +61,8 @@ public:
     bool LaunchRayOnObjectStaticGeomFast(const Vector3& origin, const Vector3& direction, float length,
                                          Vector3& normal) const;
 
-    /// Bodies that sleep there wake up before the next step, as something has come, gone or moved.
+    /// Bodies that sleep there wake up before the next step, as something has gone or moved. New ones sleep
+    /// on.
     void WakeBodies(const Box& region);
 
 private:
@@ -84,7 +85,6 @@ private:
     void CollideWithStaticGeoms(DYNController* controller);
     /// Tells whether they touch.
     bool Collide(const Pair& pair);
-    uint32_t AddStaticGeom(std::unique_ptr<StaticGeom> geom);
     void RemoveStaticGeom(uint32_t id);
 
     const Library m_library;

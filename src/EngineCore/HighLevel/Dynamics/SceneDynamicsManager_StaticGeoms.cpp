@@ -65,14 +65,8 @@ void SceneDynamicsManager::CreateObjectStaticGeom(Object* object) {
         if (indices.IsEmpty()) continue;
         auto geom = std::make_unique<StaticGeom>(object, i, std::move(vertices), std::move(indices));
         geom->Place(transform.GetTranslation(Space::kGlobal), rotation);
-        object->GetColliderAttributes()->AddSceneStaticGeomID(AddStaticGeom(std::move(geom)));
+        object->GetColliderAttributes()->AddSceneStaticGeomID(m_staticGeoms.Add(std::move(geom)));
     }
-}
-
-uint32_t SceneDynamicsManager::AddStaticGeom(std::unique_ptr<StaticGeom> geom) {
-    const uint32_t id = m_staticGeoms.Add(std::move(geom));
-    WakeBodies(m_staticGeoms.GetBox(id));
-    return id;
 }
 
 void SceneDynamicsManager::RemoveStaticGeom(uint32_t id) {
@@ -103,9 +97,8 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
 
 void SceneDynamicsManager::EnableStaticGeom(uint32_t id, bool enable) {
     const StaticGeom* geom = m_staticGeoms.Get(id);
-    if (!geom || bool(dGeomIsEnabled(geom->GetGeom())) == enable) return;
-    enable ? dGeomEnable(geom->GetGeom()) : dGeomDisable(geom->GetGeom());
-    WakeBodies(m_staticGeoms.GetBox(id));
+    // This wakes nobody: what sleeps on a distant ground is still there when the player comes back.
+    if (geom) enable ? dGeomEnable(geom->GetGeom()) : dGeomDisable(geom->GetGeom());
 }
 
 void SceneDynamicsManager::CreateTerrainStaticGeom(uint32_t chunk, const Vector3& corner, float cellSize,
@@ -129,7 +122,7 @@ void SceneDynamicsManager::CreateTerrainStaticGeom(uint32_t chunk, const Vector3
     }
     auto geom = std::make_unique<StaticGeom>(nullptr, chunk, std::move(vertices), std::move(indices));
     geom->Place(corner, {});
-    m_terrainGeoms.Add(chunk, AddStaticGeom(std::move(geom)));
+    m_terrainGeoms.Add(chunk, m_staticGeoms.Add(std::move(geom)));
 }
 
 void SceneDynamicsManager::RemoveTerrainStaticGeom(uint32_t chunk) {

@@ -264,53 +264,83 @@ TEST_F(DYNControllerTest, AMotorDrives) {
     EXPECT_NEAR(GetPlace(car).z, 0, 0.5f);
 }
 
-TEST_F(DYNControllerTest, BadValuesDoNoHarm) {
-    AddCollider({50, 1, 50}, {0, -0.5f, 0});
-    const float values[] = {0, -1, NAN, INFINITY, -INFINITY, 1e30f, 1e-30f, Math::kLargest};
+/// Scripts set anything, at any time. The library ends the program when it is told nonsense.
+TEST_F(DYNControllerTest, SurvivesAnyCallsWithAnyValues) {
+    constexpr float kOdd[] = {0,     -1,    1e-12f,         1e-3f, 1e4f,     1e9f,
+                              1e18f, 1e30f, Math::kLargest, NAN,   INFINITY, -INFINITY};
+    Testing::RandomGeometry random;
+    const auto number = [&] {
+        return random.Below(4) ? random.Number(-3, 3) : kOdd[random.Below(std::size(kOdd))];
+    };
+    const auto vector = [&] {
+        const float x = number(), y = number();
+        return Vector3(x, y, number());
+    };
+    AddCollider({30, 1, 30}, {0, -0.5f, 0});
     Array<Controller*> bodies;
-    for (float value : values) {
-        const Vector3 vector = {value, value, value};
-        for (int kind = 0; kind < 4; ++kind) {
-            Controller& body = AddBody({float(kind) * 3 - 5, 1, float(bodies.GetCount() / 4) * 3 - 10});
-            bodies.Add(&body);
-            if (kind == 0) body.CreateSphereBody(value);
-            if (kind == 1) body.CreateBoxBody({1, value, 1});
-            if (kind == 2) body.CreateCapsuleBody(value, value, 7);
-            if (kind == 3) {
-                body.CreateCompositeBody();
-                body.AddCompositeBodyBoxGeom(vector, vector);
-                body.AddCompositeBodySphereGeom({0, 1, 0}, 0.001f);
-                body.FinalizeCompositeBody();
-            }
-        }
-        for (int setting = 0; setting < 14; ++setting) {
-            Controller& body = AddBody({float(setting) * 2 - 15, 1, float(bodies.GetCount() / 4) * 3 - 10});
-            bodies.Add(&body);
-            const std::function<void()> set[] = {
-                [&] { body.SetMass(value); },
-                [&] { body.SetFriction(value); },
-                [&] { body.SetSoftness(value); },
-                [&] { body.SetBounce(value); },
-                [&] { body.SetBounceThreshold(value); },
-                [&] { body.SetLinearDamping(vector); },
-                [&] { body.SetAngularSpeedLimit(value); },
-                [&] {
-                    body.SetGuardBox({vector, -vector}), body.Enable(Controller::kGuardBox, true);
-                },
-                [&] { body.SetOffset(vector); },
-                [&] { body.AddForce(vector); },
-                [&] { body.AddTorque(vector); },
-                [&] { body.SetLinearVelocity(vector); },
-                [&] { body.SetAngularVelocity(vector); },
-                [&] { body.GetObject()->GetTransform().SetTranslation(vector, Space::kGlobal); },
-            };
-            set[setting]();
-        }
+    for (int i = 0; i < 30; ++i) bodies.Add(&AddBody(random.Vector(0, 5)));
+    const auto any = [&]() -> Controller& { return *bodies[random.Below(bodies.GetCount())]; };
+    const auto kind = [&] { return Controller::JointKind(1 + random.Below(Controller::kUniversal)); };
+
+    const std::function<void(Controller&)> calls[] = {
+        [&](Controller& body) { body.CreateSphereBody(number()); },
+        [&](Controller& body) { body.CreateBoxBody(vector()); },
+        [&](Controller& body) { body.CreateCapsuleBody(number(), number(), uint8_t(random.Below(4))); },
+        [&](Controller& body) {
+            body.CreateCompositeBody();
+            body.AddCompositeBodyBoxGeom(vector(), vector());
+            body.AddCompositeBodySphereGeom(vector(), number());
+            body.FinalizeCompositeBody();
+        },
+        [&](Controller& body) { body.Enable(Controller::Switch(2 << random.Below(7)), random.Below(3)); },
+        [&](Controller& body) { body.SetMass(number()); },
+        [&](Controller& body) { body.SetFriction(number()); },
+        [&](Controller& body) { body.SetSoftness(number()); },
+        [&](Controller& body) { body.SetBounce(number()); },
+        [&](Controller& body) { body.SetLinearDamping(vector()); },
+        [&](Controller& body) { body.SetAngularDamping(vector()); },
+        [&](Controller& body) { body.SetAngularSpeedLimit(number()); },
+        [&](Controller& body) { body.SetLinearSpeedLimit(number()); },
+        [&](Controller& body) {
+            body.SetGuardBox({vector(), vector()});
+        },
+        [&](Controller& body) { body.SetOffset(vector()); },
+        [&](Controller& body) {
+            body.SetAutoIdle({number(), number(), number()});
+        },
+        [&](Controller& body) { body.AddForce(vector()); },
+        [&](Controller& body) { body.AddAngularImpulse(vector()); },
+        [&](Controller& body) { body.SetLinearVelocity(vector()); },
+        [&](Controller& body) { body.SetAngularVelocity(vector()); },
+        [&](Controller& body) { body.CreateJoint(kind(), random.Below(5), any().GetObject()); },
+        [&](Controller& body) { body.CreateJoint(kind(), random.Below(5), nullptr); },
+        [&](Controller& body) {
+            const auto which = Controller::JointVector(random.Below(Controller::kJointVectorCount));
+            body.SetJointVector(kind(), random.Below(5), which, vector());
+        },
+        [&](Controller& body) {
+            const auto which = Controller::JointNumber(random.Below(Controller::kJointNumberCount));
+            body.SetJointNumber(kind(), random.Below(5), which, number());
+        },
+        [&](Controller& body) { body.RemoveJoint(random.Below(5)); },
+        [&](Controller& body) { body.Copy(any()); },
+        [&](Controller& body) { body.Reinit(); },
+        [&](Controller& body) { body.GetObject()->GetTransform().SetTranslation(vector(), Space::kGlobal); },
+        [&](Controller& body) { body.GetObject()->GetTransform().SetScale(vector()); },
+        [&](Controller&) { m_world.SetGlobalGravity(vector()); },
+    };
+    for (int i = 0; i < 20000; ++i) {
+        calls[random.Below(std::size(calls))](any());
+        if (random.Below(5) == 0) m_world.RunOneFrame(1 / 60.0f);
     }
-    Run(1);
-    for (const Controller* body : bodies) EXPECT_TRUE(std::isfinite(body->GetLinearVelocity().Length()));
-    for (const Controller* body : bodies) m_scene->RemoveObject(body->GetObject(), true);
-    m_world.SetGlobalGravity({NAN, 0, 0});
+    for (const Controller* body : bodies) {
+        const Vector3 speeds = {body->GetLinearVelocity().Length(), body->GetAngularVelocity().Length(), 0};
+        EXPECT_TRUE(std::isfinite(speeds.Length()));
+        m_scene->RemoveObject(body->GetObject(), true);
+    }
+
+    // The world is as good as new.
+    m_world.SetGlobalGravity({0, -9.81f, 0});
     const Controller& witness = AddBody({0, 2, 0});
     Run(2);
     EXPECT_TRUE(IsNear(GetPlace(witness), {0, 0.5f, 0}, 0.01f));

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
 #include "tests/Support/DynamicsTest.h"
 
 namespace Corvane::EngineCore {
@@ -92,6 +93,30 @@ TEST_F(SceneDynamicsManagerTest, SleepersWakeWhenTheirFloorMoves) {
     m_scene->RemoveObject(lift, true);
     Run(1);
     EXPECT_LT(GetPlace(crate).y, -3);
+}
+
+TEST_F(SceneDynamicsManagerTest, SleepersAreLeftInPeace) {
+    Object* ground = AddCollider({9, 1, 9}, {0, -0.5f, 0});
+    ObjectColliderAttributes& collider = *ground->GetColliderAttributes();
+    collider.SetDisableWhenObjectInactive(true);
+    // One of them hangs in the air, as its script wants it to.
+    Controller* const sleepers[] = {&AddBody({0, 0.5f, 0}), &AddBody({0, 1.5f, 0}), &AddBody({3, 4, 0})};
+    for (Controller* sleeper : sleepers) sleeper->Enable(Controller::kIdle, true);
+    const auto expectPeace = [&] {
+        Run(0.5f);
+        for (const Controller* sleeper : sleepers) EXPECT_TRUE(sleeper->IsEnabled(Controller::kIdle));
+    };
+    expectPeace();
+    // The player goes away from the ground, and comes back.
+    ground->OnDeactivate();
+    expectPeace();
+    ground->OnActivate();
+    sleepers[2]->GetObject()->GetTransform().SetTranslation({3, 5, 0}, Space::kGlobal);
+    expectPeace();
+    EXPECT_EQ(GetPlace(*sleepers[2]).y, 5);
+    sleepers[2]->AddLinearImpulse({0, -1, 0});
+    Run(2);
+    EXPECT_NEAR(GetPlace(*sleepers[2]).y, 0.5f, 0.02f);
 }
 
 TEST_F(SceneDynamicsManagerTest, CollidersStandWhereTheirMeshesShow) {
