@@ -8,13 +8,16 @@
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
 #include "EngineCore/LowLevel/Graphics/GFXMesh.h"
+#include "EngineCore/LowLevel/Graphics/GFXParticleSystem.h"
+#include "EngineCore/LowLevel/Graphics/GFXPolygonTrail.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane::Testing {
 
 /// Fixture of tests with the attributes of objects and their records. Resources of any kind can be had,
-/// except those whose names begin with "missing". Meshes and materials are real ones, which a test makes.
+/// except those whose names begin with "missing". Those of meshes, materials and effects are real ones, which
+/// a test makes.
 class AttributesTest : public testing::Test {
 protected:
     AttributesTest() {
@@ -22,6 +25,8 @@ protected:
         RegisterKinds(std::make_integer_sequence<int, Resource::kTypeCount>());
         SetCreator<GFXMesh>(Resource::kMesh);
         SetCreator<GFXMaterial>(Resource::kMaterial);
+        SetCreator<GFXParticleSystem>(Resource::kParticleSystem);
+        SetCreator<GFXPolygonTrail>(Resource::kPolygonTrail);
     }
     ~AttributesTest() override { EngineCore::EngineEnvironment::Edit() = {}; }
 

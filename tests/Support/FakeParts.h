@@ -41,8 +41,8 @@ protected:
     static inline EngineCore::RenderingOptions s_renderingOptions;
 
 private:
-    static constexpr const char* kNames[Kernel::kDeviceCount] = {"input",  "sound", "movie",    "video",
-                                                                 "camera", "web",   "particles"};
+    static constexpr const char* kNames[Kernel::kDeviceCount] = {"input", "sound",  "movie",
+                                                                 "video", "camera", "web"};
 
     class Device : public EngineCore::KernelMoviePlayer {
     public:

@@ -14,6 +14,7 @@
 #include "EngineCore/HighLevel/Rendering/Renderer.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
+#include "EngineCore/HighLevel/Scene/SceneOcean.h"
 #include "EngineCore/HighLevel/ScriptAPI/AINativeAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/Sound/SceneSoundManager.h"
@@ -24,7 +25,9 @@
 #include "EngineCore/LowLevel/Graphics/GFXFont.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
 #include "EngineCore/LowLevel/Graphics/GFXMesh.h"
+#include "EngineCore/LowLevel/Graphics/GFXParticleSystem.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
+#include "EngineCore/LowLevel/Graphics/GFXPolygonTrail.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureClip.h"
@@ -55,6 +58,8 @@ void RegisterResourceKinds(ResourceFactory& factory) {
     factory.SetCreator(Resource::kTextureCube, CreateResource<GFXTextureCube>);
     factory.SetCreator(Resource::kRenderMap, CreateResource<GFXRenderMap>);
     factory.SetCreator(Resource::kPixelMap, CreateResource<GFXPixelMap>);
+    factory.SetCreator(Resource::kParticleSystem, CreateResource<GFXParticleSystem>);
+    factory.SetCreator(Resource::kPolygonTrail, CreateResource<GFXPolygonTrail>);
     factory.SetCreator(Resource::kSound, CreateResource<SNDSound>);
     factory.SetCreator(Resource::kMusic, CreateResource<SNDMusic>);
     factory.SetCreator(Resource::kSoundBank, CreateResource<SoundBank>);
@@ -90,6 +95,7 @@ bool Kernel::Init(Mode mode) {
     Scene::SetPartCreator(ScenePart::kNavigation, SceneNavigationManager::Create);
     Scene::SetPartCreator(ScenePart::kDynamics, SceneDynamicsManager::Create);
     Scene::SetPartCreator(ScenePart::kSound, SceneSoundManager::Create);
+    Scene::SetPartCreator(ScenePart::kOcean, SceneOcean::Create);
     m_gameFactory.reset(new GameFactory);
 
     m_gfxDevice.reset(new GFXDevice);

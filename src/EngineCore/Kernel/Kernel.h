@@ -48,7 +48,6 @@ public:
         kVideoDevice,
         kCameraZoneTracker,
         kWebView,
-        kParticleUpdater,
         kDeviceCount,
     };
 

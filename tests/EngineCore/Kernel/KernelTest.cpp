@@ -50,13 +50,13 @@ constexpr const char* kGameFrame = "input video hud.input hud sound movie";
 }  // namespace
 
 TEST_F(KernelTest, StartsAndEndsItsDevicesInOrder) {
-    EXPECT_EQ(TakeNotes(), "input sound movie video camera web particles");
+    EXPECT_EQ(TakeNotes(), "input sound movie video camera web");
     EXPECT_FALSE(m_kernel->Init(Kernel::Mode::kEditor));
     EXPECT_EQ(m_kernel->GetMode(), Kernel::Mode::kRuntime);
     m_kernel->Shutdown();
     EXPECT_EQ(TakeNotes(),
               "input.shutdown sound.shutdown movie.shutdown video.shutdown camera.shutdown "
-              "web.shutdown particles.shutdown");
+              "web.shutdown");
     EXPECT_FALSE(m_kernel->GetResourceFactory());
     Math::SetRandomSeed(1);
     const float number = Math::Rand();

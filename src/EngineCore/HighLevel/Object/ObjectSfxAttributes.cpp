@@ -1,29 +1,72 @@
 #include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 
+#include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 #include "EngineCore/HighLevel/Object/Object.h"
-#include "EngineCore/HighLevel/Object/StoredEffect.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
 
 namespace Corvane::EngineCore {
 
 namespace {
 
 std::unique_ptr<GFXEffect> NewEffect(ObjectSfxAttributes::Kind kind) {
-    const bool isEmitter = kind == ObjectSfxAttributes::kParticleEmitter;
-    return std::unique_ptr<GFXEffect>(
-        new StoredEffect(isEmitter ? Resource::kParticleSystem : Resource::kPolygonTrail));
+    if (kind == ObjectSfxAttributes::kParticleEmitter)
+        return std::unique_ptr<GFXEffect>(new GFXParticleSystemInstance);
+    return std::unique_ptr<GFXEffect>(new GFXPolygonTrailInstance);
 }
+
+/// What effects meet in the scene of their object.
+class SceneObstacles : public GFXObstacles {
+public:
+    explicit SceneObstacles(const Scene* scene) : m_dynamics(scene ? scene->GetDynamicsManager() : nullptr) {}
+
+    bool FindCollider(const Vector3& start, const Vector3& direction, float length,
+                      Vector3& normal) const override {
+        return m_dynamics && m_dynamics->LaunchRayOnObjectStaticGeomFast(start, direction, length, normal);
+    }
+    bool FindGround(const Vector3& place, float& height, Vector3& normal) const override {
+        SceneDynamicsManager::RayHit hit;
+        // From as high above as any mountain.
+        constexpr float kReach = 1000;
+        const Ray3 ray = {place + Vector3(0, kReach, 0), {0, -1, 0}, 2 * kReach};
+        if (!m_dynamics || !m_dynamics->LaunchRayOnTerrainStaticGeom(ray, hit)) return false;
+        height = hit.point.y;
+        normal = hit.normal;
+        return true;
+    }
+
+private:
+    const SceneDynamicsManager* m_dynamics;
+};
 
 }  // namespace
 
-void ObjectSfxAttributes::AddEffect(Kind kind, std::unique_ptr<GFXEffect> effect) {
+GFXParticleSystemInstance* ObjectSfxAttributes::CreateParticleEmitter(GFXParticleSystem* system) {
+    auto* emitter =
+        static_cast<GFXParticleSystemInstance*>(AddEffect(kParticleEmitter, NewEffect(kParticleEmitter)));
+    if (emitter) emitter->SetParticleSystem(system);
+    return emitter;
+}
+
+GFXPolygonTrailInstance* ObjectSfxAttributes::CreatePolygonTrail(GFXPolygonTrail* trail) {
+    auto* instance =
+        static_cast<GFXPolygonTrailInstance*>(AddEffect(kPolygonTrail, NewEffect(kPolygonTrail)));
+    if (instance) instance->SetPolygonTrail(trail);
+    return instance;
+}
+
+GFXEffect* ObjectSfxAttributes::AddEffect(Kind kind, std::unique_ptr<GFXEffect> effect) {
+    if (!effect) return nullptr;
     effect->SetTransform(&GetObject()->GetTransform());
-    m_effects[kind].Add(std::move(effect));
+    const uint32_t index = m_effects[kind].Add(std::move(effect));
+    return GetEffect(kind, index);
 }
 
 void ObjectSfxAttributes::OnObjectRunOneFrame(float seconds) {
+    const SceneObstacles obstacles(GetObject()->GetScene());
     for (Effects& effects : m_effects) {
         for (auto& effect : effects) {
-            if (effect->RunOneFrame(seconds)) GetObject()->SetRuntime(Object::kRuntimeBoundsOutOfDate, true);
+            if (effect->RunOneFrame(seconds, obstacles))
+                GetObject()->SetRuntime(Object::kRuntimeBoundsOutOfDate, true);
         }
     }
 }
@@ -74,7 +117,9 @@ bool ObjectSfxAttributes::Copy(const Object* source) {
         DestroyAllEffects(kind);
         for (uint32_t i = 0; other && i < other->m_effects[kind].GetCount(); ++i) {
             auto effect = NewEffect(kind);
-            if (effect && effect->Copy(*other->m_effects[kind][i])) AddEffect(kind, std::move(effect));
+            if (!effect) continue;
+            effect->Copy(*other->m_effects[kind][i]);
+            AddEffect(kind, std::move(effect));
         }
     }
     return true;

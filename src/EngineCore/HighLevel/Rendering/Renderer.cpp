@@ -15,7 +15,7 @@ bool Renderer::DrawFrame(Scene* scene, bool clear) {
     // Pictures in textures come first: the others show them.
     if (scene) DrawRenderMaps(*scene);
     m_hud.DrawOffscreenOutputs();
-    UpdateReflections();
+    if (scene) UpdateReflections(*scene);
 
     const bool isBegun = m_device.BeginScene(clear);
     m_device.SetClearColor(hostColor);
@@ -29,39 +29,52 @@ bool Renderer::DrawFrame(Scene* scene, bool clear) {
 }
 
 bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::Kind kind,
-                        const Plane* clipPlane) {
+                        const RendererView::Surroundings* surroundings) {
     ObjectCameraAttributes* lens = camera.GetCameraAttributes();
     if (!lens || !SetupLens(*lens, kind)) return false;
-    const RendererView view(scene, camera, kind);
+    const RendererView view(scene, camera, kind, surroundings);
     const bool isOnScreen = kind == RendererView::kScreen;
     m_lights.Build(view);
     m_shapes.Build(view);
-    if (isOnScreen) PrepareShadows(view);
-    if (isOnScreen) PrepareScreenEffects(view);
+    if (isOnScreen) m_shadows.Prepare(view, m_lights, m_shapes);
+    if (isOnScreen) BeginScreenEffects(view);
 
     if (isOnScreen) m_backdrop.DrawPicture(view);
     SetupMatrices(*lens, nullptr);
     if (isOnScreen && m_isInterlaced) SetupStencil();
-    m_backdrop.DrawSkyBox(view);
-    SetupMatrices(*lens, clipPlane);
-    SetupAmbience(scene.GetSettings());
+    if (!surroundings || surroundings->hasSky) m_backdrop.DrawSkyBox(view);
+    if (surroundings) SetupMatrices(*lens, &surroundings->clipPlane);
+    SetupAmbience(view);
     m_device.SetDepthBufferAccess(true, true);
+    if (isOnScreen) m_device.SetShadow(m_shadows.GetShadow());
+    m_device.SetBackFaces(surroundings && surroundings->hasBackFaces);
 
     DrawTerrain(view);
     m_shapes.DrawOpaque(view, m_lights);
-    DrawOcean(view);
-    if (isOnScreen) DrawShadows(view);
+    if (!surroundings) m_ocean.Draw(view);
+    m_shapes.DrawSky(view, m_lights);
     m_shapes.DrawTransparent(view, m_lights);
     DrawVegetation(view);
     m_shapes.DrawCurves();
-    DrawParticles(view);
+    m_effects.Draw(view);
+    m_device.SetShadow(nullptr);
+    m_device.SetBackFaces(false);
 
-    if (isOnScreen) PerformScreenEffects(view);
+    if (isOnScreen) m_screenEffects.End();
     return true;
 }
 
 Renderer::Renderer(GFXDevice& device)
-    : m_device(device), m_lights(device), m_backdrop(device), m_shapes(device), m_hud(device) {}
+    : m_device(device),
+      m_lights(device),
+      m_backdrop(device),
+      m_shapes(device),
+      m_shadows(device),
+      m_ocean(device),
+      m_reflections(*this, device),
+      m_effects(device),
+      m_hud(device),
+      m_screenEffects(device) {}
 
 bool Renderer::Draw(Scene* scene, bool clear) {
     const bool succeeded = DrawFrame(scene, clear);
@@ -73,14 +86,29 @@ FrameRenderer* Renderer::Create() {
     return new Renderer(*GFXDevice::GetInstance());
 }
 
-bool Renderer::SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) const {
+bool Renderer::SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) {
     m_device.SetupViewport(m_stereoAspect);
     const GFXDeviceContext::Viewport& viewport = GFXDeviceContext::GetCurrent()->viewport;
     if (viewport.width <= 0 || viewport.height <= 0) return false;
-    // The pictures on a screen that is turned are upright.
-    const int rotation = kind == RendererView::kRenderMap ? 0 : m_device.GetViewportRotation();
-    const float aspect = kind == RendererView::kScreen ? m_stereoAspect : 1;
-    lens.ComputeMatrices(aspect * float(viewport.height) / float(viewport.width), rotation);
+    const float aspect = float(viewport.height) / float(viewport.width);
+    int rotation = m_device.GetViewportRotation();
+    switch (kind) {
+        case RendererView::kScreen:
+            m_screenAspect = aspect * m_stereoAspect;
+            lens.ComputeMatrices(m_screenAspect, rotation);
+            break;
+        case RendererView::kRenderMap:
+            // The pictures on a screen that is turned are upright.
+            lens.ComputeMatrices(aspect, 0);
+            break;
+        case RendererView::kReflection:
+            // It is upside down, and so turns the other way.
+            if (rotation != 180) rotation = -rotation;
+            [[fallthrough]];
+        case RendererView::kRefraction:
+            // The picture shows as much as the screen, whatever its shape is.
+            lens.ComputeMatrices(m_screenAspect, rotation);
+    }
     return true;
 }
 
@@ -91,9 +119,9 @@ void Renderer::SetupMatrices(const ObjectCameraAttributes& lens, const Plane* cl
     m_device.SetProjMatrix(clip * lens.GetProjectionMatrix());
 }
 
-void Renderer::SetupAmbience(const SceneSettings& settings) {
-    m_device.SetAmbientColor(settings.ambientColor);
-    m_device.SetFog({settings.fog.color, settings.fog.density, settings.fog.height});
+void Renderer::SetupAmbience(const RendererView& view) {
+    m_device.SetAmbientColor(view.GetSettings().ambientColor);
+    m_device.SetFog({view.GetFog().color, view.GetFog().density, view.GetFog().height});
 }
 
 void Renderer::DrawRenderMaps(const Scene& scene) {
@@ -106,6 +134,15 @@ void Renderer::DrawRenderMaps(const Scene& scene) {
         DrawView(scene, *camera, RendererView::kRenderMap);
         m_device.EndScene();
     }
+}
+
+void Renderer::UpdateReflections(const Scene& scene) {
+    const Object* camera = scene.GetActiveCamera();
+    ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;
+    if (!RendererReflectionManager::IsNeeded(scene) || !lens || !SetupLens(*lens, RendererView::kScreen))
+        return;
+    m_reflections.Update(RendererView(scene, *camera, RendererView::kScreen), m_ocean);
+    m_device.SetClearColor(scene.GetSettings().background.color);
 }
 
 void Renderer::DrawMask() {

@@ -1,10 +1,15 @@
 #pragma once
 
 #include "EngineCore/HighLevel/Rendering/RendererBackdrop.h"
+#include "EngineCore/HighLevel/Rendering/RendererEffects.h"
 #include "EngineCore/HighLevel/Rendering/RendererHUDManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererLights.h"
+#include "EngineCore/HighLevel/Rendering/RendererOcean.h"
+#include "EngineCore/HighLevel/Rendering/RendererReflectionManager.h"
+#include "EngineCore/HighLevel/Rendering/RendererShadowManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShapes.h"
 #include "EngineCore/Kernel/FrameRenderer.h"
+#include "EngineCore/LowLevel/Graphics/GFXScreenEffects.h"
 
 namespace Corvane::EngineCore {
 
@@ -20,17 +25,15 @@ public:
     /// What the kernel calls for its renderer.
     static FrameRenderer* Create();
 
-    /// They are about shadows and hidden objects, whose managers are still to come.
-    void SetOptions(const RenderingOptions&) override {}
+    void SetOptions(const RenderingOptions& options) override { m_shadows.SetOptions(options); }
     void PreparePlayer(GamePlayer* user) override { m_hud.DrawTree(HUDTree::Get(user)); }
     bool Draw(Scene* scene, bool clear) override;
     bool DrawStereo(Scene* scene, float eyeDistance, float focalDistance, uint8_t mode, bool clear) override;
     bool DrawOverlayMovie(Resource* movie) override;
 
-    /// Draws what a camera sees into whatever is drawn into. Nothing behind the clip plane is in it. False
-    /// when the camera can't see.
+    /// Draws what a camera sees into whatever is drawn into. False when the camera can't see.
     bool DrawView(const Scene& scene, const Object& camera, RendererView::Kind kind,
-                  const Plane* clipPlane = nullptr);
+                  const RendererView::Surroundings* surroundings = nullptr);
 
     // Over everything else.
 
@@ -43,33 +46,35 @@ public:
 
 private:
     bool DrawFrame(Scene* scene, bool clear);
-    bool SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) const;
+    bool SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind);
     void SetupMatrices(const ObjectCameraAttributes& lens, const Plane* clipPlane);
-    void SetupAmbience(const SceneSettings& settings);
+    void SetupAmbience(const RendererView& view);
     void SetupStencil();
+    void BeginScreenEffects(const RendererView& view);
     void DrawRenderMaps(const Scene& scene);
+    void UpdateReflections(const Scene& scene);
     void DrawMask();
 
     // These have their places in the frame, but the managers that do them are still to come.
 
-    void UpdateReflections() {}
-    void PrepareShadows(const RendererView&) {}
-    void PrepareScreenEffects(const RendererView&) {}
     void DrawTerrain(const RendererView&) {}
-    void DrawOcean(const RendererView&) {}
-    void DrawShadows(const RendererView&) {}
     void DrawVegetation(const RendererView&) {}
-    void DrawParticles(const RendererView&) {}
-    void PerformScreenEffects(const RendererView&) {}
 
     GFXDevice& m_device;
     RendererLights m_lights;
     RendererBackdrop m_backdrop;
     RendererShapes m_shapes;
+    RendererShadowManager m_shadows;
+    RendererOcean m_ocean;
+    RendererReflectionManager m_reflections;
+    RendererEffects m_effects;
     RendererHUDManager m_hud;
+    GFXScreenEffects m_screenEffects;
     Mask m_mask = kNoMask;
     GFXColor m_fadeColor;
     float m_fadeFactor = 0;
+    /// The height of the screen divided by its width.
+    float m_screenAspect = 1;
 
     // While a frame is drawn for two eyes.
     float m_stereoAspect = 1;

@@ -58,8 +58,9 @@ void RendererLights::AddLight(const RendererView& view, const Object& object, fl
     } else {
         return;
     }
-    const bool isBlack = added.record.color.value >> 8 == 0;
-    if (!isBlack) m_lights.Add(added);
+    // Some are black, and there for their shadows only.
+    if (added.record.color.HasRGB() || light.flags & ObjectLightAttributes::kCastsShadows)
+        m_lights.Add(added);
 }
 
 void RendererLights::AddProjector(const RendererView& view, const Object& object, float visibility) {

@@ -41,6 +41,8 @@ public:
     /// Adds lights that reach something else. False when that would show on what has been lit without them,
     /// or cost more than a draw of its own. Lights that are too far away do neither.
     bool Join(Set& lights, const Set& others) const;
+    uint32_t GetCount() const { return m_lights.GetCount(); }
+    const ObjectLightAttributes& GetAttributes(uint32_t light) const { return *m_lights[light].attributes; }
     /// For the next draws.
     void SetLights(const Set& lights) const;
 

@@ -69,6 +69,7 @@ void RendererShapes::Build(const RendererView& view) {
     m_opaque.Clear();
     m_transparent.Clear();
     m_curves.RemoveAll(false);
+    m_shadowReceiverBounds = Box::Nothing();
     m_now = GFXRenderable::Clock::now();
     for (const Object* object : view.GetScene().GetObjectList(Object::kTypeShape)) {
         const float visibility = view.GetVisibility(*object);
@@ -79,6 +80,8 @@ void RendererShapes::Build(const RendererView& view) {
         for (const GFXCurve& curve : attributes.GetCurves()) m_curves.Add({object, &curve, visibility});
     }
     m_opaque.Sort();
+    m_firstSky = m_opaque.GetCount();
+    while (m_firstSky > 0 && m_opaque[m_firstSky - 1].isSky) --m_firstSky;
     m_transparent.Sort();
 }
 
@@ -96,10 +99,13 @@ void RendererShapes::AddMesh(const RendererView& view, const Object& object, GFX
         shape.material = material ? material : m_missingMaterial;
         if (!shape.material || !IsSubsetInView(view, shape)) continue;
 
+        if (shape.material->HasOption(GFXMaterial::kDynLightingShadowReceiver))
+            m_shadowReceiverBounds.Extend(object.GetBoundingBox());
         const GFXMaterialOverrides* overrides = instance.GetOverrides(shape.index);
         if (NeedsTangents(*shape.material, overrides) && !shape.subset->GetTangentVB())
             shape.subset->BuildTangentSpace();
         shape.isSeenThrough = IsSeenThrough(*shape.material, overrides, shape.opacity, m_device.GetTime());
+        shape.isSky = IsSky(view, shape);
         (shape.isSeenThrough ? m_transparent : m_opaque).Add(shape, GetKey(view, shape));
     }
 }
@@ -119,7 +125,16 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
     // That near shapes hide the others saves work, but nobody sees the order. Only roughly sorted, neighbours
     // in memory stay together, which saves more.
     constexpr int kDistanceBits = 10;
-    return rank << 55 | group << kDistanceBits | distance >> (31 - kDistanceBits);
+    return rank << 55 | uint64_t(shape.isSky) << 54 | group << kDistanceBits |
+           distance >> (31 - kDistanceBits);
+}
+
+/// Whether the shape is all around the viewer, but for the ground, and far away.
+bool RendererShapes::IsSky(const RendererView& view, const Shape& shape) {
+    if (shape.isSeenThrough || !shape.material->HasOption(GFXMaterial::kUseDepthWrite)) return false;
+    const Box& bounds = shape.object->GetBoundingBox();
+    const Vector3 behind = view.GetPosition() - bounds.min, ahead = bounds.max - view.GetPosition();
+    return std::min({behind.x, behind.z, ahead.x, ahead.y, ahead.z}) > view.GetLens().maxViewDistance / 4;
 }
 
 bool RendererShapes::IsSubsetInView(const RendererView& view, const Shape& shape) {
@@ -127,7 +142,7 @@ bool RendererShapes::IsSubsetInView(const RendererView& view, const Shape& shape
     if (!vertices || vertices->GetCount() == 0) return false;
     const Transform& transform = shape.object->GetTransform();
     if (shape.instance->GetRuntimeDynamicIB(shape.index)) {
-        Frustum frustum = view.GetLens().GetFrustum();
+        Frustum frustum = view.GetFrustum();
         frustum.Transform(transform.GetInverseGlobalMatrix());
         if (!shape.instance->UpdateRuntimeDynamicIB(shape.index, frustum)) return false;
     }
@@ -137,7 +152,7 @@ bool RendererShapes::IsSubsetInView(const RendererView& view, const Shape& shape
         return true;
     }
     const Box bounds = shape.subset->GetBoundingBox().GetTransformed(transform.GetGlobalMatrix());
-    return view.GetLens().GetFrustum().IntersectFast(bounds);
+    return view.GetFrustum().IntersectFast(bounds);
 }
 
 Matrix44 RendererShapes::GetMatrix(const RendererView& view, const Shape& shape) {
@@ -199,7 +214,8 @@ bool RendererShapes::IsBatchable(const Shape& shape, const RendererBatch::Piece&
            !shape.material->HasOption(GFXMaterial::kUseOutline) && !HasShell(shape);
 }
 
-void RendererShapes::Draw(const RendererView& view, const RendererLights& lights, const ShapeList& shapes) {
+void RendererShapes::Draw(const RendererView& view, const RendererLights& lights, const ShapeList& shapes,
+                          uint32_t first, uint32_t end) {
     GFXDrawSettings batchSettings;
     RendererLights::Set batchLights;
     const auto drawBatch = [&] {
@@ -208,7 +224,7 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
         m_batch.Draw(batchSettings);
     };
 
-    for (uint32_t i = 0; i < shapes.GetCount(); ++i) {
+    for (uint32_t i = first; i < end; ++i) {
         const Shape& shape = shapes[i];
         const RendererBatch::Piece piece = {shape.subset->GetVB(),
                                             shape.instance->ChooseIB(shape.index, shape.screenSize),
@@ -238,6 +254,32 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
     }
     drawBatch();
     m_device.RemoveAllLights();
+}
+
+void RendererShapes::DrawInPass(const RendererView& view, const Shape& shape, GFXIndexBuffer* indices,
+                                const GFXDrawSettings& settings) {
+    const RendererBatch::Piece piece = {shape.subset->GetVB(), indices, nullptr, GetMatrix(view, shape)};
+    if (IsBatchable(shape, piece)) {
+        if (!m_batch.IsEmpty() && settings == m_passSettings && m_batch.Add(piece)) return;
+        EndPass();
+        m_passSettings = settings;
+        if (m_batch.Add(piece)) return;
+    }
+    // Whose shadow is seen must move, too.
+    shape.instance->UpdateRenderingTime(m_now);
+    const GFXSkin* skin = shape.instance->UpdateSkin(shape.index);
+    m_device.SetModelMatrix(piece.matrix);
+    m_device.SetPrimitiveType(shape.subset->primitiveType);
+    m_device.SetVertexSource(skin ? skin->GetVertices() : piece.vertices);
+    m_device.SetIndexSource(indices);
+    m_device.SetColorSource(nullptr);
+    m_device.SetTangentSource(nullptr);
+    m_device.SetLightMapSource(nullptr);
+    m_device.Draw(settings);
+}
+
+void RendererShapes::EndPass() {
+    if (!m_batch.IsEmpty()) m_batch.Draw(m_passSettings);
 }
 
 void RendererShapes::DrawAlone(const Shape& shape, const RendererBatch::Piece& piece,

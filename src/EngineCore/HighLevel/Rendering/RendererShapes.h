@@ -13,19 +13,6 @@ struct GFXCurve;
 /// Draws the meshes and the curves of a view.
 class RendererShapes {
 public:
-    explicit RendererShapes(GFXDevice& device);
-
-    /// Finds what there is to see, and puts it in order.
-    void Build(const RendererView& view);
-    /// What nothing is seen through: the nearest first, which hides others before they cost much.
-    void DrawOpaque(const RendererView& view, const RendererLights& lights) { Draw(view, lights, m_opaque); }
-    /// The farthest first.
-    void DrawTransparent(const RendererView& view, const RendererLights& lights) {
-        Draw(view, lights, m_transparent);
-    }
-    void DrawCurves();
-
-private:
     /// One subset of the mesh that an object shows.
     struct Shape {
         const Object* object = nullptr;
@@ -36,7 +23,38 @@ private:
         float screenSize = 0;
         float opacity = 1;
         bool isSeenThrough = false;
+        bool isSky = false;
     };
+
+    explicit RendererShapes(GFXDevice& device);
+
+    /// Finds what there is to see, and puts it in order.
+    void Build(const RendererView& view);
+    /// What nothing is seen through: the nearest first, which hides others before they cost much.
+    void DrawOpaque(const RendererView& view, const RendererLights& lights) {
+        Draw(view, lights, m_opaque, 0, m_firstSky);
+    }
+    /// Behind everything that hides a part of it.
+    void DrawSky(const RendererView& view, const RendererLights& lights) {
+        Draw(view, lights, m_opaque, m_firstSky, m_opaque.GetCount());
+    }
+    /// The farthest first.
+    void DrawTransparent(const RendererView& view, const RendererLights& lights) {
+        Draw(view, lights, m_transparent, 0, m_transparent.GetCount());
+    }
+    void DrawCurves();
+
+    /// Whether shadows can be seen on any shape, and the bounds in the world of all those.
+    bool HasShadowReceivers() const { return m_shadowReceiverBounds.min.x <= m_shadowReceiverBounds.max.x; }
+    const Box& GetShadowReceiverBounds() const { return m_shadowReceiverBounds; }
+
+    /// Draws a shape for a pass of its own, in no order: small ones wait for others with the same settings,
+    /// until `EndPass`.
+    void DrawInPass(const RendererView& view, const Shape& shape, GFXIndexBuffer* indices,
+                    const GFXDrawSettings& settings);
+    void EndPass();
+
+private:
     struct Curve {
         const Object* object;
         const GFXCurve* curve;
@@ -46,23 +64,29 @@ private:
 
     void AddMesh(const RendererView& view, const Object& object, GFXMeshInstance& instance, float visibility);
     uint64_t GetKey(const RendererView& view, const Shape& shape) const;
+    static bool IsSky(const RendererView& view, const Shape& shape);
     static bool IsSubsetInView(const RendererView& view, const Shape& shape);
     static GFXDrawSettings GetSettings(const RendererView& view, const Shape& shape);
     static Matrix44 GetMatrix(const RendererView& view, const Shape& shape);
     bool HasShell(const Shape& shape) const;
     bool IsBatchable(const Shape& shape, const RendererBatch::Piece& piece) const;
 
-    void Draw(const RendererView& view, const RendererLights& lights, const ShapeList& shapes);
+    void Draw(const RendererView& view, const RendererLights& lights, const ShapeList& shapes, uint32_t first,
+              uint32_t end);
     void DrawAlone(const Shape& shape, const RendererBatch::Piece& piece, GFXDrawSettings settings);
     void DrawOutline(const Shape& shape);
 
     GFXDevice& m_device;
     RendererBatch m_batch;
+    /// Of the batch, while a pass is drawn.
+    GFXDrawSettings m_passSettings;
     /// Of subsets without a material, so that nobody overlooks them.
     const Ref<GFXMaterial> m_missingMaterial;
     const Ref<GFXMaterial> m_outlineMaterial;
     ShapeList m_opaque;
+    uint32_t m_firstSky = 0;
     ShapeList m_transparent;
+    Box m_shadowReceiverBounds;
     Array<Curve> m_curves;
     GFXRenderable::Clock::time_point m_now;
 };

@@ -5,13 +5,20 @@
 
 namespace Corvane::EngineCore {
 
-RendererView::RendererView(const Scene& scene, const Object& camera, Kind kind)
+RendererView::RendererView(const Scene& scene, const Object& camera, Kind kind,
+                           const Surroundings* surroundings)
     : m_scene(scene),
       m_camera(camera),
       m_kind(kind),
+      m_fog(surroundings ? surroundings->fog : scene.GetSettings().fog),
+      m_frustum(camera.GetCameraAttributes()->GetFrustum()),
       m_position(camera.GetTransform().ComputeGlobalTranslation()),
       m_visibleSectors(scene.GetSectorManager() ? scene.GetSectorManager()->GetVisibleSectors(m_position)
-                                                : nullptr) {}
+                                                : nullptr) {
+    if (!surroundings) return;
+    m_frustum.planes[Frustum::kNear] = surroundings->clipPlane;
+    m_frustum.planes[Frustum::kNear].Normalize();
+}
 
 float RendererView::GetVisibility(const Object& object) const {
     if (object.GetModel() && !object.GetModel()->IsReady()) return 0;
@@ -37,10 +44,12 @@ bool RendererView::IsInSight(const Object& object) const {
 }
 
 GFXDrawSettings::Fog RendererView::GetFog(const GFXMaterial& material, const Object& object) const {
-    const SceneSettings::Fog& fog = GetSettings().fog;
-    if (fog.density <= 0 || !material.HasOption(GFXMaterial::kUseFog)) return GFXDrawSettings::kNoFog;
-    if (!(fog.flags & SceneSettings::Fog::kByHeight)) return GFXDrawSettings::kDistanceFog;
-    return object.GetBoundingBox().min.y < fog.height ? GFXDrawSettings::kHeightFog : GFXDrawSettings::kNoFog;
+    // Water dims everything.
+    const bool isInFog = material.HasOption(GFXMaterial::kUseFog) || m_kind == kRefraction;
+    if (m_fog.density <= 0 || !isInFog) return GFXDrawSettings::kNoFog;
+    if (!(m_fog.flags & SceneSettings::Fog::kByHeight)) return GFXDrawSettings::kDistanceFog;
+    return object.GetBoundingBox().min.y < m_fog.height ? GFXDrawSettings::kHeightFog
+                                                        : GFXDrawSettings::kNoFog;
 }
 
 bool RendererView::IsSectorVisible(int sector) const {

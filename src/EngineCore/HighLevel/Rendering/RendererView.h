@@ -2,6 +2,7 @@
 
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/LowLevel/Core/Plane.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDrawingState.h"
 
 namespace Corvane::EngineCore {
@@ -16,11 +17,24 @@ public:
         kRefraction,
     };
 
+    /// What a reflection or a refraction has in place of the scene's own.
+    struct Surroundings {
+        SceneSettings::Fog fog;
+        GFXColor background;
+        /// Only what is before it is in the picture.
+        Plane clipPlane = {};
+        bool hasSky = true;
+        /// Shows what the clip plane cuts open from inside.
+        bool hasBackFaces = false;
+    };
+
     /// The camera's matrices must be those of this picture.
-    RendererView(const Scene& scene, const Object& camera, Kind kind);
+    RendererView(const Scene& scene, const Object& camera, Kind kind,
+                 const Surroundings* surroundings = nullptr);
 
     const Scene& GetScene() const { return m_scene; }
     const SceneSettings& GetSettings() const { return m_scene.GetSettings(); }
+    const SceneSettings::Fog& GetFog() const { return m_fog; }
     const Object& GetCamera() const { return m_camera; }
     const ObjectCameraAttributes& GetLens() const { return *m_camera.GetCameraAttributes(); }
     /// Where the camera is in the world.
@@ -28,7 +42,9 @@ public:
 
     /// How much the object's distance leaves of it, from 0 to 1. It is 0, too, for what isn't shown at all.
     float GetVisibility(const Object& object) const;
-    bool IsInFrustum(const Object& object) const { return object.IsInFrustum(GetLens().GetFrustum()); }
+    /// That of the camera, without what the clip plane cuts off.
+    const Frustum& GetFrustum() const { return m_frustum; }
+    bool IsInFrustum(const Object& object) const { return object.IsInFrustum(m_frustum); }
     /// Whether the object is in the frustum, and not hidden by the walls of the level.
     bool IsInSight(const Object& object) const;
 
@@ -40,6 +56,8 @@ private:
     const Scene& m_scene;
     const Object& m_camera;
     const Kind m_kind;
+    const SceneSettings::Fog& m_fog;
+    Frustum m_frustum;
     const Vector3 m_position;
     /// One bit for each sector; null when none is hidden from the camera.
     const uint8_t* m_visibleSectors;

@@ -7,6 +7,7 @@
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
+#include "EngineCore/HighLevel/Scene/SceneOcean.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -54,6 +55,10 @@ void Scene::SetPart(ScenePart::Kind kind, std::unique_ptr<ScenePart> part) {
 
 SceneNavigationManager* Scene::GetNavigationManager() const {
     return static_cast<SceneNavigationManager*>(GetPart(ScenePart::kNavigation));
+}
+
+SceneOcean* Scene::GetOcean() const {
+    return static_cast<SceneOcean*>(GetPart(ScenePart::kOcean));
 }
 
 void Scene::Clear() {

@@ -15,6 +15,7 @@ namespace Corvane::EngineCore {
 class MessageManager;
 class SceneFactory;
 class SceneNavigationManager;
+class SceneOcean;
 struct Ray3;
 
 /// One level of a game: its objects, how it is drawn, and what else it has.
@@ -129,6 +130,7 @@ public:
         return static_cast<SceneDynamicsManager*>(GetPart(ScenePart::kDynamics));
     }
     SceneNavigationManager* GetNavigationManager() const;
+    SceneOcean* GetOcean() const;
     SceneSectorManager* GetSectorManager() const {
         return static_cast<SceneSectorManager*>(GetPart(ScenePart::kSectors));
     }

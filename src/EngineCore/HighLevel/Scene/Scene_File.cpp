@@ -24,14 +24,10 @@ void SkipSection(File& file) {
     if (file.BeginReadSection()) file.EndReadSection();
 }
 
-/// The sections of ocean and sectors have no versions of their own. What newer scenes store in them gets the
-/// value that it has in older ones.
+/// The section of sectors has no version of its own. What newer scenes store in it gets the value that it has
+/// in older ones.
 void UpgradeSection(ScenePart::Kind kind, uint8_t version, Buffer& content) {
     if (content.IsEmpty()) return;
-    if (kind == ScenePart::kOcean && version < 33) {
-        constexpr float kReflectorOffset = 0;
-        content.AddData(sizeof(kReflectorOffset), &kReflectorOffset);
-    }
     if (kind != ScenePart::kSectors) return;
     if (version < 30) {
         constexpr uint32_t kFlags = 0;

@@ -28,6 +28,7 @@ static constexpr ScriptPackage* kPackages[] = {
     &AIScriptAPI_Projector,    //
     &AIScriptAPI_Scene,        //
     &AIScriptAPI_Sensor,       //
+    &AIScriptAPI_Sfx,          //
     &AIScriptAPI_Shape,        //
     &AIScriptAPI_Sound,        //
     &AIScriptAPI_String,       //

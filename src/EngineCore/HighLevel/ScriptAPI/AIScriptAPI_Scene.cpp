@@ -8,7 +8,7 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI_Scene.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Ray3.h"
@@ -248,7 +248,7 @@ ShortHit GetFirstHitSensorWithID(const Scene& scene, const RayArgument& ray, uin
     return {object, distance};
 }
 
-// Those of the ocean, behind "getFogColor", and of the terrain come with these.
+// Those of the terrain come with these.
 constexpr ScriptFunction kFunctions[] = {
     {"getName", "sName", "hScene", Call<&Scene::GetName>},
     {"getUserCount", "nCount", "hScene", [](const Scene& scene) { return scene.GetPlayers().GetCount(); }},
@@ -298,7 +298,9 @@ constexpr ScriptFunction kFunctions[] = {
     {"getFogDensity", "nDensity", "hScene", Get<float, &Settings::fog, &Settings::Fog::density>},
     {"setFogColor", "", "hScene, r, g, b", Set<GFXColor, &Settings::fog, &Settings::Fog::color>},
     {"getFogColor", "r, g, b", "hScene", Get<GFXColor, &Settings::fog, &Settings::Fog::color>},
+};
 
+constexpr ScriptFunction kFunctionsBehindOcean[] = {
     {"setColorLevels", "", "hScene, r, g, b, nFactor", SetEffect<&Settings::levels>},
     {"getColorLevels", "r, g, b, nFactor", "hScene", GetEffect<&Settings::levels>},
     {"setColorSaturation", "", "hScene, r, g, b, nFactor", SetEffect<&Settings::saturation>},
@@ -391,7 +393,8 @@ constexpr PublicConstants kPublicConstants(kConstants);
 
 }  // namespace
 
-constinit ScriptPackage AIScriptAPI_Scene("scene", kFunctions, kConstants);
+constexpr ScriptPackage::Functions kTables[] = {kFunctions, kSceneOceanFunctions, kFunctionsBehindOcean};
+constinit ScriptPackage AIScriptAPI_Scene("scene", kTables, kConstants);
 
 }  // namespace Corvane::EngineCore
 

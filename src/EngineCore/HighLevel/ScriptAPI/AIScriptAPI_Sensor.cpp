@@ -14,6 +14,7 @@ struct Sensor {
     uint32_t index;
 
     const ObjectSensorAttributes::Sensor& Get() const { return all.GetSensors()[index]; }
+    const Transform& GetTransform() const { return all.GetObject()->GetTransform(); }
 };
 std::optional<Sensor> ReadArgument(ArgumentType<Sensor>, const ScriptCall& call, uint32_t& position) {
     auto* all = ReadArgument(ArgumentType<ObjectSensorAttributes&>(), call, position);
@@ -22,17 +23,9 @@ std::optional<Sensor> ReadArgument(ArgumentType<Sensor>, const ScriptCall& call,
     return Sensor{*all, index};
 }
 
-Vector3 ToLocal(const Sensor& sensor, Vector3 point, Space space) {
-    const Transform& transform = sensor.all.GetObject()->GetTransform();
-    if (space == Space::kGlobal) transform.GlobalToLocal(point, true, true, true, true);
-    if (space == Space::kParent) transform.ParentToLocal(point, true, true, true, true);
-    return point;
-}
-
 Vector3 FromLocal(const Sensor& sensor, Vector3 point, Space space) {
-    const Transform& transform = sensor.all.GetObject()->GetTransform();
-    if (space == Space::kGlobal) transform.LocalToGlobal(point, true, true, true, true);
-    if (space == Space::kParent) transform.LocalToParent(point, true, true, true, true);
+    if (space == Space::kGlobal) sensor.GetTransform().LocalToGlobal(point, true, true, true, true);
+    if (space == Space::kParent) sensor.GetTransform().LocalToParent(point, true, true, true, true);
     return point;
 }
 
@@ -55,7 +48,8 @@ void SetAllActive(ObjectSensorAttributes& sensors, bool active) {
 }
 
 void SetSphereCenter(Sensor sensor, const Vector3& center, Space space) {
-    sensor.all.SetSensorLocalSphereAt(sensor.index, {ToLocal(sensor, center, space), sensor.Get().radius});
+    sensor.all.SetSensorLocalSphereAt(sensor.index,
+                                      {ToLocal(sensor.GetTransform(), center, space), sensor.Get().radius});
 }
 
 void SetSphereRadius(Sensor sensor, float radius) {
@@ -69,7 +63,7 @@ Vector3 GetSphereCenter(Sensor sensor, Space space) {
 
 void SetBoxCenter(Sensor sensor, const Vector3& center, Space space) {
     const Box& box = sensor.Get().box;
-    const Vector3 step = ToLocal(sensor, center, space) - box.GetCenter();
+    const Vector3 step = ToLocal(sensor.GetTransform(), center, space) - box.GetCenter();
     sensor.all.SetSensorLocalBoxAt(sensor.index, {box.min + step, box.max + step});
 }
 

@@ -40,6 +40,7 @@ public:
         kPVRTCA4 = 21,
         kTexel16 = 22,
         kETC1 = 23,
+        kHalfFloats = 24,  ///< RGBA that the device draws for itself; no file has it
     };
 
     /// What a header announces has been checked: the sides are in 1..`kMaxSide`, and the file can hold the

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t kModulus = 0x7FFFFFFF;
 
-// Particles draw numbers on a thread of their own. Two threads may draw the same number: that does no harm.
+// Any thread may draw numbers. Two threads may draw the same one: that does no harm.
 std::atomic<uint32_t> s_uniformState = 1;
 std::atomic<uint32_t> s_gaussianState = 1;
 

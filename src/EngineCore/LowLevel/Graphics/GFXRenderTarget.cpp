@@ -65,9 +65,13 @@ bool GFXRenderTarget::CopyToTexture(GFXTexture* texture) {
                           texture->CreateColor24(width, height, texture->GetUsage()));
     if (!isReady) return false;
     const CurrentTarget current(m_device, this);
+    const auto x = GLint(float(GetWidth()) * viewportOffset.x),
+               y = GLint(float(GetHeight()) * viewportOffset.y);
+    const GLint columns = std::min(int(float(GetWidth()) * viewportScale.x), width - x);
+    const GLint rows = std::min(int(float(GetHeight()) * viewportScale.y), height - y);
+    if (columns <= 0 || rows <= 0) return false;
     m_device.BindTexture2D(texture->GetDeviceTexture());
-    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, m_place.x, m_place.y, std::min(width, GetWidth()),
-                        std::min(height, GetHeight()));
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, x, y, m_place.x + x, m_place.y + y, columns, rows);
     return true;
 }
 

@@ -29,8 +29,8 @@ public:
     /// False when the size is the same.
     bool Resize(uint16_t width, uint16_t height);
 
-    /// Copies as much as both have, from the lower left corner on. An RGBA texture is made again as an RGB
-    /// one for that, so no frame buffer may hold it. Depth can't be copied.
+    /// Copies what drawing covers, as far as both have it, to the same place in the texture. An RGBA texture
+    /// is made again as an RGB one for that, so no frame buffer may hold it. Depth can't be copied.
     bool CopyToTexture(GFXTexture* texture);
     /// Copies the part of a rectangle that lies on the surface: rows without gaps, the bottom one first.
     bool CopyToPixelBuffer(GFXPixelBuffer* buffer, uint16_t x, uint16_t y, uint16_t width, uint16_t height);

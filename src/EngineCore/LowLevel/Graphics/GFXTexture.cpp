@@ -203,8 +203,11 @@ bool GFXTexture::UpdateData(const uint8_t* texels, uint16_t x, uint16_t y, uint1
     if (width == 0) width = GetWidth();
     if (height == 0) height = GetHeight();
     if (!GetDeviceTexture() || x + width > GetWidth() || y + height > GetHeight()) return false;
-    return GFXDevice::GetInstance()->UpdateHardwareTexture2D(GetDeviceTexture(), 0, x, y, width, height,
-                                                             texels, GetFormat());
+    GFXDevice& device = *GFXDevice::GetInstance();
+    if (!device.UpdateHardwareTexture2D(GetDeviceTexture(), 0, x, y, width, height, texels, GetFormat()))
+        return false;
+    if (GetMipCount() > 1) device.UpdateHardwareMipmaps(GetDeviceTexture());
+    return true;
 }
 
 bool GFXTexture::FinishLoading() {

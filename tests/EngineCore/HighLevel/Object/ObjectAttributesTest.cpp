@@ -41,16 +41,21 @@ protected:
         write();
         file.EndWriteSection();
     }
-    /// What the record of `WriteMesh` names.
-    struct MeshResources {
+    /// What the records of meshes and effects name.
+    struct NamedResources {
         Ref<GFXMesh> mesh;
         Ref<GFXMaterial> wood, iron;
+        Ref<GFXParticleSystem> fire, smoke;
+        Ref<GFXPolygonTrail> sword;
     };
-    MeshResources MakeMeshResources(const std::string& pack = "") {
-        MeshResources resources = {
+    NamedResources MakeNamedResources(const std::string& pack = "") {
+        NamedResources resources = {
             MakeResource<GFXMesh>(Resource::kMesh, (pack + "mesh").c_str()),
             MakeResource<GFXMaterial>(Resource::kMaterial, (pack + "wood").c_str()),
             MakeResource<GFXMaterial>(Resource::kMaterial, (pack + "iron").c_str()),
+            MakeResource<GFXParticleSystem>(Resource::kParticleSystem, (pack + "fire").c_str()),
+            MakeResource<GFXParticleSystem>(Resource::kParticleSystem, (pack + "smoke").c_str()),
+            MakeResource<GFXPolygonTrail>(Resource::kPolygonTrail, (pack + "sword").c_str()),
         };
         for (int i = 0; i < 3; ++i) {
             resources.mesh->CreateSubset()->SetVB(
@@ -128,7 +133,7 @@ TEST_F(ObjectAttributesTest, SaveWhatTheyLoadedOrCopied) {
                   << uint8_t(5) << "picture";
          }},
     };
-    const MeshResources resources = MakeMeshResources();
+    const NamedResources resources = MakeNamedResources();
     for (const Row& row : rows) {
         SCOPED_TRACE(row.type);
         const std::string record = GetSection(row.write);
@@ -253,6 +258,7 @@ TEST_F(ObjectAttributesTest, LoadOldSensors) {
 }
 
 TEST_F(ObjectAttributesTest, LoadOldKindsWithoutAllTheirParts) {
+    const NamedResources resources = MakeNamedResources();
     const auto writeEmitter = [](File& file) {
         file << uint8_t(1);
         WriteSection(file, [&] { file << uint8_t(1) << "fire" << Vector3() << Quaternion(); });
@@ -272,7 +278,7 @@ TEST_F(ObjectAttributesTest, LoadOldKindsWithoutAllTheirParts) {
 }
 
 TEST_F(ObjectAttributesTest, LoadOldMeshes) {
-    const MeshResources resources = MakeMeshResources();
+    const NamedResources resources = MakeNamedResources();
     const std::string newest = GetSection([](File& file) {
         file << uint8_t(2);
         WriteMesh(file);
@@ -353,7 +359,7 @@ TEST_F(ObjectAttributesTest, SurviveDamagedRecords) {
 
 TEST_F(ObjectAttributesTest, FindTheirResourcesInThePack) {
     EngineEnvironment::Edit().packNames.Add("pack/");
-    const MeshResources resources = MakeMeshResources("pack/");
+    const NamedResources resources = MakeNamedResources("pack/");
     const Ref<Object> object = Create(Object::kTypeCamera | Object::kTypeReflector | Object::kTypeProjector |
                                       Object::kTypeSfx | Object::kTypeShape | Object::kTypeGroup);
     const auto load = [&](ObjectAttributes* attributes, const std::function<void(File&)>& write) {

@@ -144,6 +144,23 @@ TEST_F(RendererTest, DrawsInOrder) {
     EXPECT_TRUE(IsNear(At(picture, 3, 0), 0x404080FF));
 }
 
+TEST_F(RendererTest, DrawsBeforeTheSky) {
+    const Ref<GFXMaterial> sky = CreateMaterial(kBlue), cloud = CreateMaterial(kRed);
+    sky->SetOption(GFXMaterial::kDoubleSided, true);
+    m_camera->GetCameraAttributes()->maxViewDistance = 1000;
+    AddShape(CreateBox({1000, 1000, 1000}), sky, {0, 0, 0});
+    const Ref<GFXMesh> box = CreateBox({2, 2, 2});
+    AddShape(box, CreateMaterial(kGreen), {3, 0, 0});
+    // Only the order puts it before the sky.
+    cloud->SetOption(GFXMaterial::kUseDepthWrite, false);
+    cloud->priority = 0;
+    AddShape(box, cloud, {-3, 0, 0});
+    const Picture picture = Draw();
+    EXPECT_EQ(At(picture, -3, 0), 0xFF0000FFu);
+    EXPECT_EQ(At(picture, 0, 0), 0x0000FFFFu);
+    EXPECT_EQ(At(picture, 3, 0), 0x00FF00FFu);
+}
+
 /// What is drawn as one must look as when it is drawn piece by piece.
 TEST_F(RendererTest, BatchesLookLikeTheirPieces) {
     Testing::RandomGeometry random;

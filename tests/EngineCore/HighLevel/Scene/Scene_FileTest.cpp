@@ -64,6 +64,31 @@ const Section kSettings[] = {
       {19, String()},
       {19, String()}}},
 };
+/// Without a sea, whose place in x and z doesn't matter. The grid's size has two bytes.
+const Section kOcean = {31,
+                        {{31, uint8_t(0), false},
+                         {31, 0.0f, false},
+                         {31, 0.0f},
+                         {31, 0.0f, false},
+                         {31, uint8_t(128)},
+                         {31, uint8_t(0)},
+                         {31, 1.0f},
+                         {31, 2.0f},
+                         {31, 4.0f},
+                         {31, 0.2f},
+                         {31, Vector2(std::sqrt(0.5f), std::sqrt(0.5f))},
+                         {31, GFXColor(0xFFFFFF7F)},
+                         {31, GFXColor(0x405060FF)},
+                         {31, 0.05f},
+                         {31, 0.1f},
+                         {31, 0.1f},
+                         {31, 1000.0f},
+                         {31, 0.05f},
+                         {31, 0.25f},
+                         {31, 8.0f},
+                         {31, 0.1f},
+                         {31, String()},
+                         {33, 0.0f}}};
 const Section kShadows = {4, {{4, kGrey}, {34, uint8_t(0)}}};
 
 class SceneFileTest : public Testing::SceneTest {
@@ -109,10 +134,7 @@ protected:
             };
             if (version >= 24) WriteSection(file, [&] { file << 0; });
             for (const Section& section : kSettings) WriteSettings(file, section, version, known);
-            writeSection(31, [&] {
-                file << "ocean";
-                if (version >= 33) file << 0.0f;
-            });
+            WriteSettings(file, kOcean, version, known);
             WriteSettings(file, kShadows, version, known);
 
             // One in each of the seven old lists.

@@ -141,6 +141,32 @@ TEST_P(AIScriptAPI_SceneTest, KeepsItsLook) {
     });
 }
 
+TEST_P(AIScriptAPI_SceneTest, HasAnOcean) {
+    Expect({
+        {"scene.setOceanSurfaceColor ( s, 1, 0, 0 )", ""},
+        {"scene.getOceanSurfaceColor ( s )", "0, 0, 0"},
+        {"scene.getOceanHeight ( s, 1, 2 )", "0"},
+        {"scene.getOceanNormal ( s, 1, 2 )", "0, 1, 0"},
+        {"scene.createOcean ( nil, 64, 1, 4 ), scene.createOcean ( s, 48, 1, 4 )", "false, false"},
+        {"scene.createOcean ( s, 65600, 1, 4 )", "true"},
+        {"scene.getOceanSurfaceColor ( s )", "1, 1, 1"},
+        {"scene.setOceanSurfaceColor ( s, 1, 0, 0 )", ""},
+        {"scene.setOceanSurfaceColorFactor ( s, 0.2 )", ""},
+        {"scene.getOceanSurfaceColorFactor ( s )", "0.2"},
+        {"scene.setOceanSurfaceColorFactor ( s, 7 )", ""},
+        {"scene.getOceanSurfaceColor ( s )", "1, 0, 0"},
+        {"scene.getOceanSurfaceColorFactor ( s )", "1"},
+        {"scene.setOceanWavesAmplitude ( s, 0 )", ""},
+        {"scene.setOceanWavesMeanHeight ( s, -3 )", ""},
+        {"scene.getOceanHeight ( s, 1, 2 ), scene.getOceanHeight ( nil, 1, 2 )", "-3, 0"},
+        {"scene.setOceanReflectorBias ( s, 0.5 )", ""},
+        {"scene.setOceanFoamMap ( s, 'Missing' )", ""},
+        {"scene.destroyOcean ( s )", ""},
+        {"scene.getOceanWavesMeanHeight ( s ), scene.getOceanReflectorBias ( s )", "-3, 0.5"},
+        {"scene.getOceanSurfaceColorMaxDistance ( s )", "0"},
+    });
+}
+
 TEST_P(AIScriptAPI_SceneTest, SetsUpItsPhysics) {
     Expect({
         {"scene.getDynamicsTimeStep ( nil ), scene.getDynamicsIterationsPerStep ( nil )", "0.00833333, 10"},

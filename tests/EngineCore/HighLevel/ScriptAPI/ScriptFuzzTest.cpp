@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "EngineCore/HighLevel/Animation/AnimController.h"
+#include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
@@ -81,6 +82,11 @@ protected:
         clip->AddKey("b", AnimChannel::kTranslation, 5, Vector3(1, 2, 3));
         m_animations->SetClip(0, clip);
         m_pixelMap = CreateResource<GFXPixelMap>(Resource::kPixelMap, "a");
+        m_sparks = CreateResource<GFXParticleSystem>(Resource::kParticleSystem, "a");
+        m_sparks->rotationSpeed = 100;
+        m_sparks->SetOption(GFXParticleSystem::kCollidesWithColliders, true);
+        m_sparks->SetOption(GFXParticleSystem::kCollidesWithTerrain, true);
+        m_ribbon = CreateResource<GFXPolygonTrail>(Resource::kPolygonTrail, "a");
         CreateResource<GFXMaterial>(Resource::kMaterial, "a");
         CreateResource<GFXTexture>(Resource::kTexture, "a");
     }
@@ -99,6 +105,7 @@ protected:
         Offer("hScene", m_scene.Get());
         for (uint32_t type = 0; type < Object::kTypeCount; ++type) Offer("hObject", Add(1u << type));
         Offer("hObject", AddCharacter());
+        Offer("hObject", AddEffects());
         Offer("hMesh", m_mesh.Get());
         Offer("hPixelMap", m_pixelMap.Get());
         Offer("hTable", &m_table);
@@ -113,6 +120,14 @@ protected:
         object->GetShapeAttributes()->GetMeshInstance()->SetMesh(m_mesh);
         object->CreateAnimController();
         object->GetAnimController()->SetAnimBank(m_animations);
+        return object;
+    }
+
+    /// An object with sparks that meet whatever there is, and a ribbon.
+    Object* AddEffects() {
+        Object* object = Add(Object::kTypeSfx);
+        object->GetSfxAttributes()->CreateParticleEmitter(m_sparks);
+        object->GetSfxAttributes()->CreatePolygonTrail(m_ribbon);
         return object;
     }
 
@@ -274,6 +289,8 @@ protected:
     Ref<GFXMesh> m_mesh;
     Ref<AnimBank> m_animations;
     Ref<GFXPixelMap> m_pixelMap;
+    Ref<GFXParticleSystem> m_sparks;
+    Ref<GFXPolygonTrail> m_ribbon;
 
     std::mt19937 m_random{1};
     std::map<std::string, std::vector<uint32_t>> m_handles;

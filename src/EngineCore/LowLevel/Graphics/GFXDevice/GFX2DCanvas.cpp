@@ -31,7 +31,7 @@ GFX2DCanvas::Turn::Turn(const GFX2DCanvas& canvas, const Vector2& center, float 
       m_sine(std::sin(angle)),
       m_stretch(canvas.m_stretch) {}
 
-bool GFX2DCanvas::Begin(GFXDevice& device, int16_t rotation, float stretch) {
+bool GFX2DCanvas::Open(GFXDevice& device) {
     m_device = &device;
     if (!m_vertices && !CreateBuffers()) return false;
     if (!m_vertices->Lock(GFXBuffer::kWrite, 0, 0, GFXBuffer::kDiscard)) return false;
@@ -46,7 +46,12 @@ bool GFX2DCanvas::Begin(GFXDevice& device, int16_t rotation, float stretch) {
     device.SetVertexSource(m_vertices);
     device.SetIndexSource(m_indices);
     device.SetPrimitiveType(GFXDevice::kTriangleList);
+    return true;
+}
 
+bool GFX2DCanvas::Begin(GFXDevice& device, int16_t rotation, float stretch) {
+    if (!Open(device)) return false;
+    GFXDeviceContext& context = *GFXDeviceContext::GetCurrent();
     m_size = {float(std::max(context.viewport.width, 1)), float(std::max(context.viewport.height, 1))};
     const bool isOnItsSide = rotation == 90 || rotation == -90;
     if (isOnItsSide) std::swap(m_size.x, m_size.y);

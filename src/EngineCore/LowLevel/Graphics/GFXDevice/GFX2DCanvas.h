@@ -53,6 +53,8 @@ public:
     /// `rotation` is the screen's in degrees, `stretch` how much wider than high a square is in pixels.
     /// False without memory.
     bool Begin(GFXDevice& device, int16_t rotation, float stretch);
+    /// The same for quads in the world: the context's matrices stay as they are.
+    bool Open(GFXDevice& device);
     void End();
     /// Between the two; nothing may be drawn otherwise.
     bool IsOpen() const { return m_quads; }

@@ -37,11 +37,13 @@ struct GFXCapabilities {
     bool stencil = false;
     bool renderToTexture = false;
     bool projectors = false;
+    bool shadows = false;
 
     bool mipmaps = false;
     bool nonPowerOfTwoTextures = false;
     bool nonPowerOfTwoWrapping = false;  ///< without it, they can't repeat
     bool depthTextures = false;
+    bool halfFloatTargets = false;  ///< textures of 16 bits a channel that can be drawn into
     bool s3tcTextures = false;
     bool pvrtcTextures = false;
     bool etc1Textures = false;

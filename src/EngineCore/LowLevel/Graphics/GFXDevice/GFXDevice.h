@@ -19,9 +19,13 @@
 namespace Corvane::EngineCore {
 
 class GFXMaterial;
+class GFXParticleSystemInstance;
+class GFXPolygonTrailInstance;
 class GFXRenderTarget;
 class GFXTexture;
+class GFXTextureMap;
 struct GFXCurve;
+struct GFXOcean;
 
 /// The one graphics device. It draws with the OpenGL ES 2.0 context that the host made current, on that
 /// thread.
@@ -136,6 +140,8 @@ public:
     /// RGB and RGBA only, without gaps between the rows.
     bool UpdateHardwareTexture2D(uint32_t name, uint32_t level, uint32_t x, uint32_t y, uint32_t width,
                                  uint32_t height, const void* data, ImageUtils::Format format);
+    /// Makes all other levels of a texture from its first one.
+    void UpdateHardwareMipmaps(uint32_t name);
     void DestroyHardwareTexture2D(uint32_t name);
     /// Binds a texture to unit 0 for work outside the draws. Never bind one past the device: it would not
     /// know.
@@ -206,13 +212,23 @@ public:
     /// The opacity comes on top of that of the curve's colours.
     void DrawCurve(const GFXCurve& curve, bool additive, float opacity);
 
+    /// Draws a surface of water. The two pictures fill the view, the reflected one upside down; the normals
+    /// are those of the ripples. What the second indices connect is drawn beyond the view's far end, too.
+    void DrawOcean(const GFXOcean& ocean, const GFXSurface& reflection, const GFXSurface& refraction,
+                   const GFXSurface& normals, GFXIndexBuffer* horizon);
+
+    /// Trails and particles are drawn between these two, in the world of the view. They are seen through and
+    /// hide nothing.
+    bool DrawEffectsBegin();
+    void DrawEffectsEnd() { Draw2DEnd(); }
+    void DrawTrail(const GFXPolygonTrailInstance& trail, float opacity);
+    void DrawParticles(const GFXParticleSystemInstance& emitter, float opacity);
+
     // Vertices and pictures of the device's own.
 
     enum ScratchBuffer : uint8_t {
         kSkinningBuffer,
-        kParticleBuffer,  ///< the corners of its quads have their texture coordinates already
-        kTrailBuffer,
-        kGrassBuffer,  ///< as the particle buffer
+        kGrassBuffer,  ///< the corners of its quads have their texture coordinates already
         kCurveBuffer,
         kScratchBufferCount,
     };
@@ -282,6 +298,9 @@ public:
     /// Only for programs that are used so much that they are written by hand.
     static String GenGenericFragmentProgramString_GLSL(uint32_t id);
     static String GenGenericFragmentProgramString_ARBFP(uint32_t id);
+    /// The text of a generic program, with the shadow that its identifier may ask for.
+    static String AddShadowToVertexProgram(uint32_t id, const String& text);
+    static String AddShadowToFragmentProgram(uint32_t id, const String& text);
 
 private:
     bool IsDrawingOffScreen() const { return m_renderToTexture.current || m_renderToFramebuffer.current; }
@@ -335,6 +354,7 @@ private:
     FrameBuffers m_renderToFramebuffer;
 
     void Draw2DBox(const GFX2DShape& shape, const Vector2& radius);
+    bool SetEffectLook(const GFXTextureMap& map, bool isAdditive, GFXDeviceContext::Wrap wrapV);
 
     GFX2DCanvas m_canvas;
     /// Of the text that is being drawn.

@@ -24,8 +24,6 @@ struct ScratchFormat {
 
 constexpr ScratchFormat kScratchFormats[GFXDevice::kScratchBufferCount] = {
     {GFXVertexBuffer::kPNCTT, GFXVertexBuffer::kPNCTT, false},  // skinning
-    {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, true},       // particles
-    {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, false},      // trails
     {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, true},       // grass
     {GFXVertexBuffer::kPC, GFXVertexBuffer::kCP, false},        // curves
 };

@@ -49,4 +49,13 @@ GFXVertexBuffer::Component GFXDrawingState::GetLightMapSet() const {
     return GFXVertexBuffer::Component(GFXVertexBuffer::kTexCoord0 + set);
 }
 
+Matrix44 GFXDrawingState::GetScreenToMap(const Vector2& offset, const Vector2& scale) {
+    Matrix44 matrix;
+    matrix[0] = 0.5f * scale.x;
+    matrix[5] = 0.5f * scale.y;
+    matrix[12] = 0.5f * scale.x + offset.x;
+    matrix[13] = 0.5f * scale.y + offset.y;
+    return matrix;
+}
+
 }  // namespace Corvane::EngineCore

@@ -90,6 +90,10 @@ public:
     /// What the materials' ambient colours are multiplied by.
     void SetAmbientColor(GFXColor color) { m_ambientColor = color; }
     void SetFog(const Fog& fog) { m_fog = fog; }
+    /// Falls on the materials that receive shadows. It must stay until there is another one, or null.
+    void SetShadow(const GFXShadow* shadow) { m_shadow = shadow; }
+    /// Shows the backs of all surfaces, too, where something cuts them open.
+    void SetBackFaces(bool areShown) { m_showsBackFaces = areShown; }
     /// Where the geometry that follows lies on its light map.
     void SetLightMapOffsetAndScale(const Vector2& offset, const Vector2& scale);
 
@@ -138,6 +142,8 @@ protected:
     }
     /// Lets go of what the last draws took.
     void ReleaseSources();
+    /// From the screen, -1 to 1, to texture coordinates, 0 to 1, of the part of them that the screen shows.
+    static Matrix44 GetScreenToMap(const Vector2& offset, const Vector2& scale);
     static bool IsMirrored(const Matrix44& matrix) {
         return matrix.GetColumn(0).Dot(matrix.GetColumn(1).Cross(matrix.GetColumn(2))) < 0;
     }
@@ -155,7 +161,9 @@ protected:
     Vector2 m_lightMapScale = {1, 1};
     GFXColor m_ambientColor{0x000000FF};
     Fog m_fog;
+    const GFXShadow* m_shadow = nullptr;
     bool m_isViewMirrored = false;
+    bool m_showsBackFaces = false;
     bool m_writesDepth = false;
 
     Ref<GFXVertexBuffer> m_vertexSource;

@@ -106,6 +106,12 @@ bool GFXLitDraw::DrawLights() {
 }
 
 bool GFXLitDraw::LowerLightLimits() {
+    if (m_fragment.nShadowSamples > 0) {
+        Log::Warning(Log::kRendering, "Falling back to no shadows");
+        m_device.EditCapabilities().shadows = false;
+        m_device.m_shadow = nullptr;
+        return true;
+    }
     GFXDrawingState::LightLimits& limits = m_device.m_lightLimits;
     if (limits.all <= 1) return false;
     --limits.all;
@@ -157,6 +163,7 @@ bool GFXLitDraw::DrawPass(Lights dirLights, Lights pointLights, bool isAdditive)
     SetupMaps();
     if (m_projector) SetupProjection(*m_projector);
     SetupConstants();
+    if (m_fragment.nShadowSamples) SetupShadow(*m_device.m_shadow);
     if (!m_device.SetupGenericLinkedProgram(m_device.GetGenericVertexProgramID(m_vertex),
                                             m_device.GetGenericFragmentProgramID(m_fragment)))
         return false;
@@ -173,7 +180,7 @@ void GFXLitDraw::SetupPlacement() {
     const bool isMirrored = GFXDrawingState::IsMirrored(m_device.m_modelMatrix) != m_device.m_isViewMirrored;
     const bool hidesFront = isMirrored != m_settings.invertCulling;
     const bool isDoubleSided = m_material.HasOption(GFXMaterial::kDoubleSided) && !m_settings.invertCulling;
-    m_context.SetRenderState(Context::kCulling, !isDoubleSided);
+    m_context.SetRenderState(Context::kCulling, !isDoubleSided && !m_device.m_showsBackFaces);
     m_context.SetRenderState(Context::kCulledFace, hidesFront ? Context::kFrontFace : Context::kBackFace);
     m_context.SetRenderState(Context::kDepthFunction, Context::kLessOrEqual);
 }
@@ -183,8 +190,9 @@ void GFXLitDraw::SetupBlending() {
     m_context.SetRenderState(Context::kPolygonOffsetFill, depthBias != 0);
     m_context.SetRenderStateFloat(Context::kPolygonOffset, -depthBias);
 
-    const bool writesDepth = m_device.m_writesDepth && m_settings.depthWrites &&
-                             m_material.HasOption(GFXMaterial::kUseDepthWrite) && !m_isAdditive;
+    const bool mayWriteDepth = m_settings.depthWrites && m_material.HasOption(GFXMaterial::kUseDepthWrite);
+    const bool writesDepth =
+        m_device.m_writesDepth && (mayWriteDepth || m_settings.depthOnly) && !m_isAdditive;
     m_context.SetRenderState(Context::kDepthWrites, writesDepth);
     if (m_projector) {
         const ProjectorBlending& blending = GetBlending(*m_projector);
@@ -207,9 +215,11 @@ void GFXLitDraw::SetupBlending() {
                              addsColor || m_isAdditive ? Context::kOne : Context::kOneMinusSourceAlpha);
 
     const float threshold = m_overrides.opacityThreshold.Apply(m_material.opacityThreshold / 255.f);
-    // What is not seen must not hide anything.
+    // What is not seen must not hide anything. Without alpha in its maps, a surface is seen everywhere; and
+    // GPUs skip what is hidden sooner where they need not test.
+    const bool mayHaveHoles = hasAlpha || m_material.textureEffectType > FPUConfig::kBaseOnly;
     const bool testsAlpha =
-        isTranslucent ? writesDepth || threshold >= Math::kEpsilon
+        isTranslucent ? (writesDepth && mayHaveHoles) || threshold >= Math::kEpsilon
                       : hasAlpha && m_material.baseMapAlphaMode == GFXMaterial::kAlphaIsTested && !addsColor;
     m_context.SetRenderState(Context::kAlphaTest, testsAlpha);
     m_context.SetRenderStateFloat(Context::kAlphaReference, threshold);
@@ -251,6 +261,7 @@ void GFXLitDraw::SetupConfigs() {
     m_fragment.bEffectByBaseAlpha =
         HasMap(GFXMaterial::kBaseMap) && m_material.baseMapAlphaMode == GFXMaterial::kAlphaWeightsEffectMap;
     m_fragment.bEffectIntensity = m_effectIntensity < 0.999f;
+    m_fragment.nShadowSamples = HasShadow() ? m_device.m_shadow->samples : 0;
     m_fragment.bFresnelAlpha = m_material.HasOption(GFXMaterial::kUseFresnelOpacity);
     m_fragment.bFresnelAlphaInverse = m_material.HasOption(GFXMaterial::kUseFresnelInvOpacity);
     m_fragment.bFresnelColor = hasFresnelColor;
@@ -280,6 +291,7 @@ void GFXLitDraw::SetupConfigs() {
     m_vertex.bHeightFog = hasFog && m_settings.fog == GFXDrawSettings::kHeightFog;
     m_vertex.bSecondUV = m_device.m_vertexSource->Has(GFXVertexBuffer::kTexCoord1);
     m_vertex.bNormalOut = m_fragment.bFresnelAlpha || hasFresnelColor;
+    m_vertex.bShadow = m_fragment.nShadowSamples > 0;
 }
 
 uint8_t GFXLitDraw::GetEffectType() const {
@@ -291,6 +303,12 @@ uint8_t GFXLitDraw::GetEffectType() const {
                             : type == FPUConfig::kParallax       ? m_hasTangents
                                                                  : true;
     return isPossible && HasMap(GFXMaterial::kEffectMap) ? type : FPUConfig::kBaseOnly;
+}
+
+bool GFXLitDraw::HasShadow() const {
+    return m_device.m_shadow && !m_projector && !m_settings.depthOnly &&
+           m_material.HasOption(GFXMaterial::kDynLightingShadowReceiver) &&
+           m_device.m_vertexSource->Has(GFXVertexBuffer::kNormal);
 }
 
 GFXLitDraw::PreLight GFXLitDraw::FindPreLight() const {

@@ -35,6 +35,7 @@ private:
     const GFXSurface* FindTexture(Map map) const;
     uint8_t GetEffectType() const;
     PreLight FindPreLight() const;
+    bool HasShadow() const;
 
     void SetupPlacement();
     void SetupBlending();
@@ -50,6 +51,7 @@ private:
     void SetupMapping(uint32_t unit, Map map);
     void SetupCoordinates(uint32_t unit, GFXMaterial::TextureMappingModifier::MappingType type);
     void SetupLightMap();
+    void SetupShadow(const GFXShadow& shadow);
     void SetupProjection(const GFXProjector& projector);
 
     GFXDevice& m_device;

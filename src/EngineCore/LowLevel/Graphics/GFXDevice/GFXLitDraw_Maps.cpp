@@ -28,16 +28,6 @@ constexpr Filtering kFilterings[] = {
     {Context::kMinLinear, Context::kMagLinear},
 };
 
-/// From the screen, -1 to 1, to texture coordinates, 0 to 1, of the part of them that the screen shows.
-Matrix44 GetScreenToMap(const Vector2& offset, const Vector2& scale) {
-    Matrix44 matrix;
-    matrix[0] = 0.5f * scale.x;
-    matrix[5] = 0.5f * scale.y;
-    matrix[12] = 0.5f * scale.x + offset.x;
-    matrix[13] = 0.5f * scale.y + offset.y;
-    return matrix;
-}
-
 /// Scales, then moves; with an angle, moves first, then turns and scales around a pivot.
 Matrix44 GetMappingMatrix(const GFXMaterialOverrides::Mapping& mapping, const Vector2& translation,
                           const Vector2& scale) {
@@ -154,7 +144,8 @@ void GFXLitDraw::SetupCoordinates(uint32_t unit, Modifier::MappingType type) {
         m_vertex.aTexGenMode[unit] = VPUConfig::kSphereMap;
     } else if (type == Modifier::kScreen) {
         m_vertex.aTexGenMode[unit] = VPUConfig::kEyeLinear;
-        generation = GetScreenToMap(m_device.m_tileOffset, m_device.m_tileScale) * m_device.m_projMatrix;
+        generation = GFXDrawingState::GetScreenToMap(m_device.m_tileOffset, m_device.m_tileScale) *
+                     m_device.m_projMatrix;
     } else if (type >= Modifier::kWorldXY && type <= Modifier::kObjectXZ) {
         const bool isWorld = type <= Modifier::kWorldXZ;
         const Plane plane = kPlanes[type - (isWorld ? Modifier::kWorldXY : Modifier::kObjectXY)];
@@ -177,10 +168,47 @@ void GFXLitDraw::SetupLightMap() {
     m_vertex.aTexMatrix[0] = 1;
 }
 
+void GFXLitDraw::SetupShadow(const GFXShadow& shadow) {
+    Context::Stage& stage = m_context.stages[Context::kStageCount - 1];
+    static_cast<Context::Sampling&>(stage) = {Context::kClampToEdge, Context::kClampToEdge,
+                                              Context::kMinNearest, Context::kMagNearest, 1};
+    stage.texture = shadow.map->GetDeviceTexture();
+
+    // Behind those that `SetupConstants` takes.
+    constexpr uint32_t kFirstConstant = 4;
+    const auto setVertex = [this](uint32_t index, const Vector4& v) {
+        m_context.SetVertexProgramConstant(kFirstConstant + index, uint8_t(Context::kVPCustom0 + index), v.x,
+                                           v.y, v.z, v.w);
+    };
+    const auto setFragment = [this](uint32_t index, const Vector4& v) {
+        m_context.SetFragmentProgramConstant(kFirstConstant + index, uint8_t(Context::kFPCustom0 + index),
+                                             v.x, v.y, v.z, v.w);
+    };
+    const Matrix44& matrix = shadow.matrix;
+    for (int row = 0; row < 3; ++row)
+        setVertex(row, {matrix[row], matrix[row + 4], matrix[row + 8], matrix[row + 12]});
+    float lifts[2];
+    for (int i = 0; i < 2; ++i) {
+        const GFXShadow::Tile& tile = shadow.tiles[i];
+        const Vector2 scale = {1 / tile.texelSize.x, 1 / tile.texelSize.y};
+        setVertex(3 + i, {-tile.min.x * scale.x, -tile.min.y * scale.y, scale.x, scale.y});
+        // Half the diagonal of what a pixel reads.
+        lifts[i] = 0.71f * shadow.samples * std::max(tile.texelSize.x, tile.texelSize.y);
+    }
+    setVertex(5, {lifts[0], lifts[1], shadow.depth, shadow.isAttenuated ? 1.f : 4.f});
+
+    const Vector3 color =
+        Vector3(shadow.color.GetRed(), shadow.color.GetGreen(), shadow.color.GetBlue()) / 255.f;
+    const float fading = 1 / std::max(shadow.maxDistance - shadow.fadeDistance, 1e-3f);
+    setFragment(0, {color, shadow.middleDistance});
+    setFragment(1, {shadow.maxDistance, fading, float(shadow.map->GetHeight()), 0});
+}
+
 void GFXLitDraw::SetupProjection(const GFXProjector& projector) {
     // The picture, seen from the projector.
-    m_context.stages[0].generationMatrix = GetScreenToMap({0, 0}, {1, 1}) * projector.projectionMatrix *
-                                           projector.viewMatrix * m_device.m_viewMatrixInv;
+    m_context.stages[0].generationMatrix = GFXDrawingState::GetScreenToMap({0, 0}, {1, 1}) *
+                                           projector.projectionMatrix * projector.viewMatrix *
+                                           m_device.m_viewMatrixInv;
 
     // Its attenuation goes from near to far within the first and the last row, which are transparent. The
     // projector looks along its negative z axis.

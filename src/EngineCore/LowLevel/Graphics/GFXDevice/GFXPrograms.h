@@ -29,7 +29,7 @@ struct VPUConfig {
     uint8_t bSecondUV = 0;
     uint8_t bNormalOut = 0;
     uint8_t bEyePosOut = 0;
-    uint8_t bShadowNormal = 0;
+    uint8_t bShadow = 0;
     /// The surface is dull: its highlights, which cost as much as the rest of the light, are left out.
     uint8_t bNoSpecular = 0;
     uint8_t aTexGenMode[kStages] = {};
@@ -61,6 +61,8 @@ struct FPUConfig {
     uint8_t nDirLights = 0;
     uint8_t nPointLights = 0;
     uint8_t nEffectType = 0;
+    /// The side of the square of texels in the shadow map that each pixel reads; 0 without a shadow.
+    uint8_t nShadowSamples = 0;
     uint8_t bVertexColor = 0;
     uint8_t bFog = 0;
     uint8_t bAlphaTest = 0;

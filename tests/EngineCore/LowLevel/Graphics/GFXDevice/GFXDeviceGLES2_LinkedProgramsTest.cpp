@@ -58,9 +58,8 @@ struct Pair {
 
 /// What the draws of effects, shadows, the ocean, 2D shapes and the like ask for.
 constexpr Pair kSpecialPairs[] = {
-    {0, 62}, {1, 6},  {2, 6},  {3, 56}, {4, 57},  {4, 59},  {5, 0},   {5, 2},   {5, 4},   {5, 12},
-    {5, 14}, {5, 16}, {5, 20}, {5, 24}, {5, 28},  {5, 57},  {5, 59},  {5, 60},  {6, 61},  {7, 30},
-    {7, 31}, {8, 41}, {8, 42}, {9, 32}, {10, 43}, {11, 35}, {12, 46}, {13, 38}, {14, 49},
+    {0, 62}, {1, 6},  {2, 6},  {3, 56}, {4, 57}, {4, 59}, {5, 0},  {5, 2},  {5, 4},  {5, 12},
+    {5, 14}, {5, 16}, {5, 20}, {5, 24}, {5, 28}, {5, 57}, {5, 59}, {5, 60}, {6, 61},
 };
 
 TEST_F(LinkedProgramsTest, LinksEverySpecialPairOnce) {
@@ -71,7 +70,7 @@ TEST_F(LinkedProgramsTest, LinksEverySpecialPairOnce) {
             EXPECT_NE(m_context.linkedProgram, nullptr);
         }
         // 15 vertex programs, 26 fragment programs and the pairs.
-        EXPECT_EQ(CountCreated(), 15 + 26 + std::size(kSpecialPairs));
+        EXPECT_EQ(CountCreated(), 7 + 16 + std::size(kSpecialPairs));
     }
     EXPECT_THAT(m_log, Each(Not(HasSubstr("Error"))));
 }
@@ -124,9 +123,9 @@ struct RandomDraw {
         vertex.bSecondUV = Maybe();
         vertex.bNormalOut = fragment.bFresnelAlpha || fragment.bFresnelColor;
         vertex.nSkinWeights = UpTo(4);
-        // While shadows are drawn.
         vertex.bEyePosOut = Maybe();
-        vertex.bShadowNormal = vertex.bEyePosOut && Maybe();
+        fragment.nShadowSamples = UpTo(3);
+        vertex.bShadow = fragment.nShadowSamples > 0;
         vertex.bNoSpecular = Maybe();
         // Only the base map and the effect map have coordinates of their own making.
         for (uint32_t stage = fragment.bLightMap; stage < fragment.bLightMap + 2u; ++stage) {

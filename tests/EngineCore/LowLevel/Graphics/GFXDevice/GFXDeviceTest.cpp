@@ -410,8 +410,7 @@ TEST_F(FrameBufferTest, AFrameDoesNotGoIntoATextureUnderWay) {
 
 TEST_F(GFXDeviceTest, ScratchQuadsHaveTheirCorners) {
     const auto getCorners = [&] {
-        const GFXVertexBuffer* buffer =
-            device->CheckScratchBuffer(GFXDevice::kParticleBuffer, 0)->GetBuffer();
+        const GFXVertexBuffer* buffer = device->CheckScratchBuffer(GFXDevice::kGrassBuffer, 0)->GetBuffer();
         std::string corners;
         for (uint32_t i = 0; i < buffer->GetCount(); ++i) {
             Vector2 uv;
@@ -423,12 +422,12 @@ TEST_F(GFXDeviceTest, ScratchQuadsHaveTheirCorners) {
         }
         return corners;
     };
-    ASSERT_TRUE(device->CheckScratchBuffer(GFXDevice::kParticleBuffer, 8));
+    ASSERT_TRUE(device->CheckScratchBuffer(GFXDevice::kGrassBuffer, 8));
     EXPECT_EQ(getCorners(), "01320300");
     // The quad that was cut is whole now, and the next ones don't begin inside it.
-    ASSERT_TRUE(device->CheckScratchBuffer(GFXDevice::kParticleBuffer, 19));
+    ASSERT_TRUE(device->CheckScratchBuffer(GFXDevice::kGrassBuffer, 19));
     EXPECT_EQ(getCorners(), "0132030132030132030");
-    EXPECT_EQ(device->CheckScratchBuffer(GFXDevice::kParticleBuffer, 5)->GetVertexCount(), 19u);
+    EXPECT_EQ(device->CheckScratchBuffer(GFXDevice::kGrassBuffer, 5)->GetVertexCount(), 19u);
 }
 
 }  // namespace

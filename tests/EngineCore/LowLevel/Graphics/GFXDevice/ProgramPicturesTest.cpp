@@ -439,13 +439,8 @@ TEST_F(ProgramPicturesTest, GenericVertexProgramsComputeTheirOutputs) {
 }
 
 TEST_F(ProgramPicturesTest, SpecialProgramsComputeTheirColors) {
-    const auto mix = [](float t) { return WithAlpha(Mix(kWhite, kLightMap, t), t); };
     const float luminance = kBase.x * 0.299f + kBase.y * 0.587f + kBase.z * 0.114f;
     const Vector4 shares = {0.299f, 0.587f, 0.114f, 0.5f};
-    // Depths in shadow maps; the surface's own is 0.6.
-    const Vector4 near = {0.5f, 0, 0, 0}, far = {0.9f, 0, 0, 0};
-    const Vector4 fading = {3, 0.25f, 0, 0};
-
     const struct {
         const char* name;
         uint32_t vertexID;
@@ -481,12 +476,17 @@ TEST_F(ProgramPicturesTest, SpecialProgramsComputeTheirColors) {
           {"uFPCustom0", {0.3f, 0.2f, 0.1f, 0.05f}},
           {"uFPCustom1", kWhite * 0.5f}}},
         {"bypass", 5, 12, WithAlpha(kBase, 0.25f), {{"uFPCustom0", {0, 0, 0, 0.25f}}}},
-        // Red stays, green and blue are below the threshold.
+        // Red is the brightest channel, and twice as bright as the threshold.
         {"high pass",
          5,
          14,
-         {(luminance + kBase.x) / 2, 0, 0, 0.25f},
-         {{"uFPCustom0", {0.62f, 0.62f, 0.62f, 0.25f}}, {"uFPCustom1", shares}}},
+         WithAlpha((kBase + kWhite * luminance) * 0.25f, 0.25f),
+         {{"uFPCustom0", {(luminance + kBase.x) / 4, 1, 0, 0.25f}}, {"uFPCustom1", shares}}},
+        {"too dark for the high pass",
+         5,
+         14,
+         {0, 0, 0, 0.25f},
+         {{"uFPCustom0", {(luminance + kBase.x) / 2, 1, 0, 0.25f}}, {"uFPCustom1", shares}}},
         {"saturation",
          5,
          16,
@@ -515,45 +515,6 @@ TEST_F(ProgramPicturesTest, SpecialProgramsComputeTheirColors) {
           {"uFPCustom9", {0, 0, 0, 1}}}},
         // Both waves are 1 at their start; the border's share is 1 - 0.4.
         {"distortion", 5, 28, kBase * 0.5f, {{"uFPCustom0", {0, 0, 0, 0.4f}}, {"uFPCustom1", {2, -1, 1, 5}}}},
-        {"lit by one map", 7, 30, kNothing, {{"uFPCustom1", fading}}, {far}},
-        {"shadow of one map", 7, 30, mix(0.75f), {{"uFPCustom1", fading}}, {near}},
-        {"shadow beside a lamp",
-         7,
-         31,
-         mix(0.75f * 0.75f),
-         {{"uFPCustom1", fading}, {"uFPCustom2", {0, 0, -2, 4}}},
-         {near}},
-        {"shadow on a slope", 8, 41, mix(0.75f * 0.8f), {{"uFPCustom1", fading}}, {near}},
-        {"shadow on a slope beside a lamp",
-         8,
-         42,
-         mix(0.75f * 0.75f * 0.8f),
-         {{"uFPCustom1", fading}, {"uFPCustom2", {0, 0, -2, 4}}},
-         {near}},
-        {"last of two maps",
-         9,
-         32,
-         mix(0.75f),
-         {{"uFPCustom1", {3, 9, 9, 9}}, {"uFPCustom2", fading}},
-         {far, near}},
-        {"second of three maps",
-         12,
-         46,
-         mix(0.75f * 0.8f),
-         {{"uFPCustom1", {3, 5, 9, 9}}, {"uFPCustom2", fading}},
-         {far, near, far}},
-        {"third of four maps",
-         13,
-         38,
-         mix(0.75f),
-         {{"uFPCustom1", {1, 3, 5, 9}}, {"uFPCustom2", fading}},
-         {far, far, near, far}},
-        {"first of four maps",
-         14,
-         49,
-         mix(0.75f * 0.8f),
-         {{"uFPCustom1", {5, 6, 7, 8}}, {"uFPCustom2", fading}},
-         {near, far, far, far}},
         // From above, a quarter of the light is mirrored, itself half in the water's color.
         {"ocean",
          3,

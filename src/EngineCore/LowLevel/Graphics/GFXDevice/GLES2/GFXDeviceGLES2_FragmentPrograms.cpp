@@ -47,7 +47,7 @@ void main()
 )";
 
 constexpr char kBlur[] = R"(
-uniform lowp sampler2D uFPTexture0;
+uniform mediump sampler2D uFPTexture0;
 uniform vec4 uFPCustom0; // weights, from the middle outwards
 uniform vec4 uFPCustom1;
 varying vec2 vTexCoord0;
@@ -81,7 +81,7 @@ void main()
 
 constexpr char kHighPass[] = R"(
 uniform lowp sampler2D uFPTexture0;
-uniform vec4 uFPCustom0; // x threshold, w opacity
+uniform vec4 uFPCustom0; // x threshold, y inverse distance from it to 1, w opacity
 uniform vec4 uFPCustom1; // rgb shares in the luminance, w saturation
 varying vec2 vTexCoord0;
 
@@ -89,13 +89,15 @@ void main()
 {
     vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
     color = mix(vec3(dot(color, uFPCustom1.rgb)), color, uFPCustom1.w);
-    gl_FragColor = vec4(color * step(uFPCustom0.x, color), uFPCustom0.w);
+    // It sets in softly, or there would be an edge across every sky.
+    float brightness = max(max(color.r, color.g), max(color.b, 0.001));
+    gl_FragColor = vec4(color * max(1.0 - uFPCustom0.x / brightness, 0.0) * uFPCustom0.y, uFPCustom0.w);
 }
 )";
 
 constexpr char kSaturation[] = R"(
-uniform lowp sampler2D uFPTexture0;
-uniform lowp sampler2D uFPTexture1;
+uniform mediump sampler2D uFPTexture0;
+uniform mediump sampler2D uFPTexture1;
 uniform vec4 uFPCustom0;
 varying vec2 vTexCoord0;
 
@@ -166,105 +168,50 @@ void main()
 }
 )";
 
-/// The colour by which the lit picture is multiplied.
-constexpr char kShadowReceiver[] = R"(
-varying vec4 vEyePos;
-uniform sampler2D uFPTexture0;
-varying vec4 vTexCoord0;
-#if MAPS > 1
-uniform sampler2D uFPTexture1;
-varying vec4 vTexCoord1;
-#endif
-#if MAPS > 2
-uniform sampler2D uFPTexture2;
-varying vec4 vTexCoord2;
-#endif
-#if MAPS > 3
-uniform sampler2D uFPTexture3;
-varying vec4 vTexCoord3;
-#endif
-uniform vec4 uFPCustom0; // colour of the shadow
-uniform vec4 uFPCustom1; // x start and y inverse length of the fading; with several maps the distances between them
-uniform vec4 uFPCustom2; // then the fading is here; of a point light xyz the place in eye space, w the range
-#if MAPS > 1
-#define FADING uFPCustom2
-#else
-#define FADING uFPCustom1
-#endif
-#ifdef NORMAL
-varying vec3 vNormal;
-uniform vec4 uFPLight0Dir;
-#endif
-
-bool IsLit(sampler2D map, vec4 place)
-{
-    vec3 p = place.xyz / place.w;
-    return texture2D(map, p.xy).r >= p.z;
-}
-
-void main()
-{
-    float depth = -vEyePos.z;
-    bool isLit;
-#if MAPS > 3
-    if (depth >= uFPCustom1.z) isLit = IsLit(uFPTexture3, vTexCoord3); else
-#endif
-#if MAPS > 2
-    if (depth >= uFPCustom1.y) isLit = IsLit(uFPTexture2, vTexCoord2); else
-#endif
-#if MAPS > 1
-    if (depth >= uFPCustom1.x) isLit = IsLit(uFPTexture1, vTexCoord1); else
-#endif
-    isLit = IsLit(uFPTexture0, vTexCoord0);
-    if (isLit) discard;
-
-    float shadow = 1.0 - clamp((depth - FADING.x) * FADING.y, 0.0, 1.0);
-#ifdef POINT_LIGHT
-    vec3 light = (uFPCustom2.xyz - vEyePos.xyz) / uFPCustom2.w;
-    shadow *= clamp(1.0 - dot(light, light), 0.0, 1.0);
-#endif
-#ifdef NORMAL
-#ifdef POINT_LIGHT
-    shadow *= max(dot(normalize(vNormal), normalize(light)), 0.0);
-#else
-    shadow *= max(dot(normalize(vNormal), uFPLight0Dir.xyz), 0.0);
-#endif
-#endif
-    gl_FragColor = mix(vec4(1.0, 1.0, 1.0, 0.0), uFPCustom0, shadow);
-}
-)";
-
 constexpr char kOcean[] = R"(
 uniform lowp sampler2D uFPTexture0; // reflection
 uniform lowp sampler2D uFPTexture1; // refraction
 uniform lowp sampler2D uFPTexture2; // normals
-uniform lowp sampler2D uFPTexture3; // foam
 uniform vec4 uFPCustom0; // the viewer's place
 uniform vec4 uFPCustom1; // rgb colour of the surface, w least share of the reflection
 uniform vec4 uFPCustom2; // fresnel x power and y bias, z distance at which the surface has no colour of its own
-uniform vec4 uFPCustom3; // noise in x reflection and y refraction
+uniform vec4 uFPCustom3; // noise in x reflection and y refraction, zw the way to the viewer's right
 varying vec4 vReflectionUVs;
 varying vec4 vRefractionUVs;
 varying vec2 vNormalMapUVs;
-varying vec2 vFoamMapUVs;
 varying vec3 vNormal;
 varying vec3 vPos;
+#ifdef FOAM
+uniform lowp sampler2D uFPTexture3;
+varying vec2 vFoamMapUVs;
 varying vec4 vColor;
+#endif
 
 void main()
 {
-    vec3 normal = normalize(texture2D(uFPTexture2, vNormalMapUVs).xzy * 2.0 - 1.0 + vNormal);
+    // Ripples of two sizes, which run in different directions: nobody sees that the map repeats itself.
+    vec2 ripples = texture2D(uFPTexture2, vNormalMapUVs).xy +
+                   texture2D(uFPTexture2, mat2(0.31, 0.23, -0.23, 0.31) * vNormalMapUVs).xy - 1.0;
+    vec3 normal = normalize(vNormal + vec3(ripples.x, 0.0, ripples.y));
     vec3 view = uFPCustom0.xyz - vPos;
-    float share = min(min(length(view) / uFPCustom2.z, 1.0) + uFPCustom1.w, 1.0);
-    vec2 reflectionUV = vReflectionUVs.xy / vReflectionUVs.w + normal.xz * uFPCustom3.x;
-    vec2 refractionUV = vRefractionUVs.xy / vRefractionUVs.w + normal.xz * uFPCustom3.y;
+    float distance = length(view);
+    float share = min(min(distance / uFPCustom2.z, 1.0) + uFPCustom1.w, 1.0);
+    // To the viewer's right, and towards him. Reflections are drawn out in his direction, upwards above all: of
+    // the ripples he sees the near sides.
+    vec2 noise = vec2(dot(normal.xz, uFPCustom3.zw), dot(normal.zx, uFPCustom3.zw * vec2(1.0, -1.0)));
+    vec2 stretched = vec2(noise.x, max(noise.y * 4.0, noise.y * 0.5));
+    vec2 reflectionUV = vReflectionUVs.xy / vReflectionUVs.w + stretched * uFPCustom3.x;
+    vec2 refractionUV = vRefractionUVs.xy / vRefractionUVs.w + noise * uFPCustom3.y;
     vec3 reflection = mix(uFPCustom1.rgb, texture2D(uFPTexture0, reflectionUV).rgb, share);
     vec3 refraction = texture2D(uFPTexture1, refractionUV).rgb;
 
-    float grazing = max(1.0 - abs(dot(normal, normalize(view))), 0.0);
+    float grazing = max(1.0 - abs(dot(normal, view)) / distance, 0.0);
     vec3 water = mix(refraction, reflection, min(pow(grazing, uFPCustom2.x) + uFPCustom2.y, 1.0));
+#ifdef FOAM
     vec4 foam = texture2D(uFPTexture3, vFoamMapUVs);
-    gl_FragColor = vec4(mix(water, foam.rgb, min(vColor.w * foam.a, 1.0)), 1.0);
+    water = mix(water, foam.rgb, min(vColor.w * foam.a, 1.0));
+#endif
+    gl_FragColor = vec4(water, 1.0);
 }
 )";
 
@@ -325,8 +272,8 @@ struct SpecialProgram {
     const char* definitions = "";
 };
 
-/// The other identifiers belong to rectangle textures, which OpenGL ES 2.0 has not, and to shadows with more
-/// samples than it must allow.
+/// The other identifiers belong to rectangle textures, which OpenGL ES 2.0 has not, and to shadows, which are
+/// part of the generic programs.
 constexpr SpecialProgram kSpecialPrograms[] = {
     {0, kLuminance},
     {2, kMonochrome},
@@ -338,22 +285,13 @@ constexpr SpecialProgram kSpecialPrograms[] = {
     {20, kDepthBlend},
     {24, kVelocityBlur},
     {28, kDistortion},
-    {30, kShadowReceiver, "#define MAPS 1\n"},
-    {31, kShadowReceiver, "#define MAPS 1\n#define POINT_LIGHT\n"},
-    {32, kShadowReceiver, "#define MAPS 2\n"},
-    {35, kShadowReceiver, "#define MAPS 3\n"},
-    {38, kShadowReceiver, "#define MAPS 4\n"},
-    {41, kShadowReceiver, "#define MAPS 1\n#define NORMAL\n"},
-    {42, kShadowReceiver, "#define MAPS 1\n#define NORMAL\n#define POINT_LIGHT\n"},
-    {43, kShadowReceiver, "#define MAPS 2\n#define NORMAL\n"},
-    {46, kShadowReceiver, "#define MAPS 3\n#define NORMAL\n"},
-    {49, kShadowReceiver, "#define MAPS 4\n#define NORMAL\n"},
-    {56, kOcean},
+    {56, kOcean, "#define FOAM\n"},
     {57, kTexture},
     {59, kColor},
     {60, kDoubledColor},
     {61, kBlack},
     {62, kGrass},
+    {63, kOcean},
 };
 
 /// Generic programs that most materials come down to. They compute the same as those that
@@ -487,6 +425,59 @@ void main()
 }
 )";
 
+/// Goes around a generic program, whose `main` has another name then.
+constexpr char kShadow[] = R"(
+uniform sampler2D uFPTexture7; // depths; half the map is for what is near, the other half for what is far
+uniform vec4 uFPCustom0; // rgb the shadow's colour, w where the far half begins
+uniform vec4 uFPCustom1; // x where the shadow ends, y inverse length of its fading, z height of the map
+varying vec4 vShadowPlace;
+varying vec4 vShadowDepth;
+
+float IsHidden(float x, float y, float depth)
+{
+    return 1.0 - step(depth, texture2D(uFPTexture7, vec2(x, y)).r);
+}
+
+void main()
+{
+    DrawLit();
+    bool isFar = vShadowDepth.w > uFPCustom0.w;
+    vec2 texel = clamp(isFar ? vShadowPlace.zw : vShadowPlace.xy, 2.0, uFPCustom1.z - 2.0);
+    if (isFar) texel.x += uFPCustom1.z;
+    // Where nothing is, the map is as deep as can be.
+    float depth = min(isFar ? vShadowDepth.y : vShadowDepth.x, 0.9999);
+    vec2 size = vec2(0.5, 1.0) / uFPCustom1.z;
+#if SAMPLES == 3
+    // The share that is hidden of a square of two texels.
+    vec2 part = fract(texel);
+    vec2 b = (texel - part + 0.5) * size;
+    vec2 a = b - size;
+    vec2 c = b + size;
+    vec3 share = vec3(1.0 - part.x, 1.0, part.x);
+    vec3 rows = vec3(
+        dot(share, vec3(IsHidden(a.x, a.y, depth), IsHidden(b.x, a.y, depth), IsHidden(c.x, a.y, depth))),
+        dot(share, vec3(IsHidden(a.x, b.y, depth), IsHidden(b.x, b.y, depth), IsHidden(c.x, b.y, depth))),
+        dot(share, vec3(IsHidden(a.x, c.y, depth), IsHidden(b.x, c.y, depth), IsHidden(c.x, c.y, depth))));
+    float shadow = dot(vec3(1.0 - part.y, 1.0, part.y), rows) * 0.25;
+#elif SAMPLES == 2
+    // The same of a square of one texel.
+    vec2 part = fract(texel - 0.5);
+    vec2 a = (texel - part) * size;
+    vec2 b = a + size;
+    vec2 rows = mix(vec2(IsHidden(a.x, a.y, depth), IsHidden(a.x, b.y, depth)),
+                    vec2(IsHidden(b.x, a.y, depth), IsHidden(b.x, b.y, depth)), part.x);
+    float shadow = mix(rows.x, rows.y, part.y);
+#else
+    float shadow = IsHidden(texel.x * size.x, texel.y * size.y, depth);
+#endif
+    shadow *= vShadowDepth.z * clamp((uFPCustom1.x - vShadowDepth.w) * uFPCustom1.y, 0.0, 1.0);
+#ifdef FOG_HIDES_SHADOW
+    shadow *= exp2(-vEyePos.w * uFPFogParams.w);
+#endif
+    gl_FragColor.rgb *= 1.0 - shadow * (1.0 - uFPCustom0.rgb);
+}
+)";
+
 }  // namespace
 
 String GFXDevice::GenSpecialFragmentProgramString_GLSL(uint32_t id) {
@@ -499,10 +490,13 @@ String GFXDevice::GenSpecialFragmentProgramString_GLSL(uint32_t id) {
 }
 
 String GFXDevice::GenGenericFragmentProgramString_GLSL(uint32_t id) {
-    if (std::find(std::begin(kFastPrograms), std::end(kFastPrograms), id) == std::end(kFastPrograms)) {
+    const FPUConfig config = FPUConfig::Unpack(id);
+    FPUConfig lit = config;
+    lit.nShadowSamples = 0;
+    if (std::find(std::begin(kFastPrograms), std::end(kFastPrograms), lit.Pack()) ==
+        std::end(kFastPrograms)) {
         return String();
     }
-    const FPUConfig config = FPUConfig::Unpack(id);
     const uint32_t baseUnit = config.bLightMap + (config.nEffectType == FPUConfig::kParallax);
     const uint32_t nextUnit = config.nEffectType == FPUConfig::kParallax ? baseUnit - 1 : baseUnit + 1;
     String text;
@@ -515,6 +509,15 @@ String GFXDevice::GenGenericFragmentProgramString_GLSL(uint32_t id) {
         config.nPointLights, config.bSpecular, config.bFog, config.bAlphaTest, baseUnit, baseUnit, nextUnit,
         nextUnit, kFastProgram);
     return text;
+}
+
+String GFXDevice::AddShadowToFragmentProgram(uint32_t id, const String& text) {
+    const FPUConfig config = FPUConfig::Unpack(id);
+    if (config.nShadowSamples == 0) return text;
+    String definitions;
+    definitions.Format("#undef main\n#define SAMPLES %u\n%s", config.nShadowSamples,
+                       config.bFog ? "#define FOG_HIDES_SHADOW\n" : "");
+    return String("#define main DrawLit\n") + text + definitions + kShadow;
 }
 
 String GFXDevice::GenGenericFragmentProgramString_ARBFP(uint32_t id) {

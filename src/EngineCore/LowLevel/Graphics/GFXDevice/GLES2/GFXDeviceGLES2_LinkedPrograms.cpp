@@ -148,7 +148,7 @@ bool GFXDevice::CreateGenericVertexProgram(uint32_t id) {
         uint16_t matrixCount;
         const String source =
             GenGenericVertexProgramString_ARBVP(id, m_capabilities.vertexUniformVectors, matrixCount);
-        const String text = ProgramTranslator::Translate(source.GetText());
+        const String text = AddShadowToVertexProgram(id, ProgramTranslator::Translate(source.GetText()));
         if (!CompileVertexProgram(program, text.GetText())) return;
         program.matrixCount = matrixCount;
         Log::MessageF(Log::kRendering, "Created generic vertex program %d : %#.8x (Mat:%d)",
@@ -172,6 +172,7 @@ bool GFXDevice::CreateGenericFragmentProgram(uint32_t id) {
         if (text.IsEmpty()) {
             text = ProgramTranslator::Translate(GenGenericFragmentProgramString_ARBFP(id).GetText());
         }
+        text = AddShadowToFragmentProgram(id, text);
         if (!CompileFragmentProgram(program, text.GetText())) return;
         Log::MessageF(Log::kRendering, "Created generic fragment program %d : %#.8x", int(program.shader),
                       id);

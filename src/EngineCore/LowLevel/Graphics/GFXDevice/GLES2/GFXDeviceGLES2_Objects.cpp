@@ -41,9 +41,11 @@ const TextureFormat* FindTextureFormat(ImageUtils::Format format) {
     } kFormats[] = {
         {ImageUtils::kRGB, {GL_RGB, GL_UNSIGNED_BYTE, 3, &GFXCapabilities::hardwareRendering}},
         {ImageUtils::kRGBA, {GL_RGBA, GL_UNSIGNED_BYTE, 4, &GFXCapabilities::hardwareRendering}},
+        {ImageUtils::kHalfFloats, {GL_RGBA, GL_HALF_FLOAT_OES, 8, &GFXCapabilities::halfFloatTargets}},
         {ImageUtils::kDXT1, {GL_COMPRESSED_RGB_S3TC_DXT1_EXT, 0, 0, &GFXCapabilities::s3tcTextures}},
         {ImageUtils::kDXT3, {GL_COMPRESSED_RGBA_S3TC_DXT3_EXT, 0, 0, &GFXCapabilities::s3tcTextures}},
         {ImageUtils::kDXT5, {GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, 0, 0, &GFXCapabilities::s3tcTextures}},
+        {ImageUtils::kDepth32, {GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, 4, &GFXCapabilities::depthTextures}},
         {ImageUtils::kDepth16, {GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, 2, &GFXCapabilities::depthTextures}},
         {ImageUtils::kPVRTC2, {GL_COMPRESSED_RGB_PVRTC_2BPPV1_IMG, 0, 0, &GFXCapabilities::pvrtcTextures}},
         {ImageUtils::kPVRTC4, {GL_COMPRESSED_RGB_PVRTC_4BPPV1_IMG, 0, 0, &GFXCapabilities::pvrtcTextures}},
@@ -159,6 +161,11 @@ bool GFXDevice::UpdateHardwareTexture2D(uint32_t name, uint32_t level, uint32_t 
     glTexSubImage2D(GL_TEXTURE_2D, GLint(level), GLint(x), GLint(y), GLsizei(width), GLsizei(height),
                     format == ImageUtils::kRGB ? GL_RGB : GL_RGBA, GL_UNSIGNED_BYTE, data);
     return true;
+}
+
+void GFXDevice::UpdateHardwareMipmaps(uint32_t name) {
+    BindTexture2D(name);
+    glGenerateMipmap(GL_TEXTURE_2D);
 }
 
 void GFXDevice::DestroyHardwareTexture2D(uint32_t name) {

@@ -102,8 +102,10 @@ varying vec4 vColor;
 void main()
 {
     gl_Position = Project(aPosition);
-    vReflectionUVs = vec4(dot(uVPTexGen0Row0, aPosition), dot(uVPTexGen0Row1, aPosition),
-                          dot(uVPTexGen0Row2, aPosition), dot(uVPTexGen0Row3, aPosition));
+    // The picture mirrors all at the mean height. Where a wave meets the shore, it shows the shore.
+    vec4 mirrored = aPosition * vec4(1.0, -1.0, 1.0, 1.0);
+    vReflectionUVs = vec4(dot(uVPTexGen0Row0, mirrored), dot(uVPTexGen0Row1, mirrored),
+                          dot(uVPTexGen0Row2, mirrored), dot(uVPTexGen0Row3, mirrored));
     vRefractionUVs = vec4(dot(uVPTexGen1Row0, aPosition), dot(uVPTexGen1Row1, aPosition),
                           dot(uVPTexGen1Row2, aPosition), dot(uVPTexGen1Row3, aPosition));
     vNormal = aNormal;
@@ -152,63 +154,6 @@ void main()
 }
 )";
 
-constexpr char kShadowReceiver[] = R"(
-varying vec4 vEyePos;
-uniform vec4 uVPTexGen0Row0;
-uniform vec4 uVPTexGen0Row1;
-uniform vec4 uVPTexGen0Row2;
-uniform vec4 uVPTexGen0Row3;
-varying vec4 vTexCoord0;
-#if MAPS > 1
-uniform vec4 uVPTexGen1Row0;
-uniform vec4 uVPTexGen1Row1;
-uniform vec4 uVPTexGen1Row2;
-uniform vec4 uVPTexGen1Row3;
-varying vec4 vTexCoord1;
-#endif
-#if MAPS > 2
-uniform vec4 uVPTexGen2Row0;
-uniform vec4 uVPTexGen2Row1;
-uniform vec4 uVPTexGen2Row2;
-uniform vec4 uVPTexGen2Row3;
-varying vec4 vTexCoord2;
-#endif
-#if MAPS > 3
-uniform vec4 uVPTexGen3Row0;
-uniform vec4 uVPTexGen3Row1;
-uniform vec4 uVPTexGen3Row2;
-uniform vec4 uVPTexGen3Row3;
-varying vec4 vTexCoord3;
-#endif
-#ifdef NORMAL
-attribute vec3 aNormal;
-varying vec3 vNormal;
-#endif
-
-void main()
-{
-    gl_Position = Project(aPosition);
-    vEyePos = ToEyeSpace(aPosition);
-    vTexCoord0 = vec4(dot(uVPTexGen0Row0, aPosition), dot(uVPTexGen0Row1, aPosition),
-                      dot(uVPTexGen0Row2, aPosition), dot(uVPTexGen0Row3, aPosition));
-#if MAPS > 1
-    vTexCoord1 = vec4(dot(uVPTexGen1Row0, aPosition), dot(uVPTexGen1Row1, aPosition),
-                      dot(uVPTexGen1Row2, aPosition), dot(uVPTexGen1Row3, aPosition));
-#endif
-#if MAPS > 2
-    vTexCoord2 = vec4(dot(uVPTexGen2Row0, aPosition), dot(uVPTexGen2Row1, aPosition),
-                      dot(uVPTexGen2Row2, aPosition), dot(uVPTexGen2Row3, aPosition));
-#endif
-#if MAPS > 3
-    vTexCoord3 = vec4(dot(uVPTexGen3Row0, aPosition), dot(uVPTexGen3Row1, aPosition),
-                      dot(uVPTexGen3Row2, aPosition), dot(uVPTexGen3Row3, aPosition));
-#endif
-#ifdef NORMAL
-    vNormal = RotateNormal(aNormal);
-#endif
-}
-)";
-
 struct SpecialProgram {
     const char* definitions;
     const char* text;
@@ -223,17 +168,47 @@ constexpr SpecialProgram kSpecialPrograms[] = {
     {"", kParticle},
     {"", k2D},
     {"", kPositionOnly},
-    {"#define MAPS 1\n", kShadowReceiver},
-    {"#define MAPS 1\n#define NORMAL\n", kShadowReceiver},
-    {"#define MAPS 2\n", kShadowReceiver},
-    {"#define MAPS 2\n#define NORMAL\n", kShadowReceiver},
-    {"#define MAPS 3\n", kShadowReceiver},
-    {"#define MAPS 3\n#define NORMAL\n", kShadowReceiver},
-    {"#define MAPS 4\n", kShadowReceiver},
-    {"#define MAPS 4\n#define NORMAL\n", kShadowReceiver},
 };
 
+/// Goes around a generic program, whose `main` has another name then.
+constexpr char kShadow[] = R"(
+uniform vec4 uVPCustom0; // rows of the way from eye space to the light's
+uniform vec4 uVPCustom1;
+uniform vec4 uVPCustom2;
+uniform vec4 uVPCustom3; // the near half of the map: xy the origin, zw texels per meter
+uniform vec4 uVPCustom4; // the far half
+// xy how far surfaces are lifted in each half, z depth of the map, w how soon shadows set in where a surface
+// turns towards the light
+uniform vec4 uVPCustom5;
+varying vec4 vShadowPlace; // xy in the near half and zw in the far half, in texels
+varying vec4 vShadowDepth; // xy the same for the depth, z strength of the shadow, w distance from the viewer
+
+void main()
+{
+    DrawLit();
+    vec4 eyePos = vec4(vEyePos.xyz, 1.0);
+    vec3 place = vec3(dot(uVPCustom0, eyePos), dot(uVPCustom1, eyePos), dot(uVPCustom2, eyePos));
+    vec3 normal = vec3(dot(uVPCustom0.xyz, vNormal.xyz), dot(uVPCustom1.xyz, vNormal.xyz),
+                       dot(uVPCustom2.xyz, vNormal.xyz));
+    float cosine = -normal.z * uVPCustom5.z;
+
+    // A texel has one depth for all that it covers. So that a surface which lies aslant does not shade itself,
+    // it is lifted by what the depth changes on the way to the farthest texel that is read. And a little
+    // towards the light, for the sake of corners.
+    vec3 lift = normal * sqrt(max(1.0 - cosine * cosine, 0.0)) - vec3(0.0, 0.0, 0.5 / uVPCustom5.z);
+    vec3 near = place + lift * uVPCustom5.x;
+    vec3 far = place + lift * uVPCustom5.y;
+    vShadowPlace = vec4(near.xy * uVPCustom3.zw + uVPCustom3.xy, far.xy * uVPCustom4.zw + uVPCustom4.xy);
+    vShadowDepth = vec4(near.z, far.z, clamp(cosine * uVPCustom5.w, 0.0, 1.0), -eyePos.z);
+}
+)";
+
 }  // namespace
+
+String GFXDevice::AddShadowToVertexProgram(uint32_t id, const String& text) {
+    if (!VPUConfig::Unpack(id).bShadow) return text;
+    return String("#define main DrawLit\n") + text + "#undef main\n" + kShadow;
+}
 
 String GFXDevice::GenSpecialVertexProgramString_GLSL(uint32_t id) {
     if (id >= std::size(kSpecialPrograms)) return String();

@@ -9,10 +9,9 @@ GenericVertexProgram::GenericVertexProgram(const VPUConfig& config, uint32_t uni
     : m_config(config),
       m_lights(config.nDirLights + config.nPointLights),
       m_isLit(m_lights > 0 && !config.bPixelLighting),
-      m_passesNormal(config.bPixelLighting || config.bTangentSpace || config.bNormalOut ||
-                     config.bShadowNormal),
+      m_passesNormal(config.bPixelLighting || config.bTangentSpace || config.bNormalOut || config.bShadow),
       m_needsNormal(m_isLit || m_passesNormal || Generates(VPUConfig::kSphereMap)),
-      m_needsEyePos(config.nPointLights > 0 || config.bTangentSpace || config.bEyePosOut ||
+      m_needsEyePos(config.nPointLights > 0 || config.bTangentSpace || config.bEyePosOut || config.bShadow ||
                     Generates(VPUConfig::kSphereMap) || Generates(VPUConfig::kEyeLinear)),
       m_freeUniforms(uniformVectors) {
     Add("!!ARBvp1.0");
@@ -60,6 +59,8 @@ void GenericVertexProgram::DeclareUniforms() {
         DeclareUniform("uVPHeightFogParams");
     }
     DeclareUniform("uVPEmissive");
+    constexpr uint32_t kShadowUniforms = 6;
+    if (m_config.bShadow) m_freeUniforms -= std::min(kShadowUniforms, m_freeUniforms);
     if (m_isLit) DeclareLightUniforms();
 
     for (uint32_t stage = 0; stage < kStages; ++stage) {

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/GFXColor.h"
+#include "EngineCore/LowLevel/Graphics/GFXTextureMap.h"
+
+namespace Corvane::EngineCore {
+
+/// What the particles of an emitter are like: how they come, move and go. Emitters read it all the time, so
+/// that a change is seen at once.
+///
+/// Most values are bytes. Where no unit stands beside it, 255 stands for the whole. What is "random" lowers a
+/// value by up to that share, for each particle anew.
+class GFXParticleSystem final : public Allocated<Memory::kGeneral>, public Resource {
+public:
+    enum Option : uint32_t {
+        kUseAdditiveBlending = 0x1,
+        kUseObjectTransform = 0x2,  ///< particles move with their object
+        kAutoStart = 0x4,
+        kCollidesWithTerrain = 0x8,
+        kFacesUp = 0x10,  ///< flat on the ground, in place of towards the camera
+        kCollidesWithColliders = 0x20,
+        kIsDestroyedByCollision = 0x40,
+        // Only kept for files. No surface is drawn around particles, and all are updated at once.
+        kGeneratesIsosurface = 0x80,
+        kUpdatesSynchronously = 0x100,
+    };
+    /// Directions are those of an emitter that isn't turned.
+    enum EmitterType : uint8_t {
+        kPoint = 0,   ///< in all directions
+        kCone = 1,    ///< around -Z; parameter 0 is half the angle, in radians
+        kDisc = 2,    ///< from an X-Y disc of the radius in parameter 1; parameter 0 tilts -Z outwards
+        kCircle = 3,  ///< the same from the edge of the disc
+        kSphere =
+            4,  ///< out of a sphere of the radius in parameter 1, or into it when parameter 0 is negative
+    };
+    static constexpr uint32_t kKeyCount = 4;
+
+    static bool Create(GFXParticleSystem** out);
+
+    bool HasOption(Option option) const { return m_options & option; }
+    void SetOption(Option option, bool value) {
+        m_options = value ? m_options | option : m_options & ~option;
+    }
+
+    EmitterType emitterType = kPoint;
+    float emitterParameters[3] = {};  ///< the last one is only kept for files
+    uint16_t maxCount = 128;          ///< for each emitter
+    uint8_t initiallyAlive = 128;     ///< share of them that is there when an emitter starts
+    uint8_t generationRate = 128;     ///< share of them that comes in a second
+
+    uint8_t initialSpeed = 128;  ///< 255 stands for 8 metres in a second
+    uint8_t initialSpeedRandom = 128;
+    uint8_t lifeTime = 128;  ///< in eighths of a second
+    uint8_t lifeTimeRandom = 128;
+    int8_t gravity = 0;  ///< 32 of them are 1 m/s² downwards
+    uint8_t gravityRandom = 128;
+    int8_t friction = 0;        ///< 127 is the most; grows with a particle's age
+    uint8_t rotationSpeed = 0;  ///< 255 stands for one turn in a second; half of the particles turn back
+    uint8_t rotationSpeedRandom = 128;
+
+    // What a particle looks like at its birth, at two times of its life, and at its end.
+
+    uint8_t keyTimes[2] = {85, 170};
+    /// They are drawn twice as bright, so that 0x808080FF shows the texture as it is.
+    GFXColor colors[kKeyCount] = {GFXColor(0xFFFF22FF), GFXColor(0xFF2222FF), GFXColor(0x222222FF),
+                                  GFXColor(0x00000000)};
+    float sizes[kKeyCount] = {0.1f, 1, 0.5f, 0};  ///< half a side of the square
+    float scale = 1;                              ///< of all sizes
+    uint8_t scaleRandom = 128;
+    /// Files know it only as a texture. Without one, particles are plain squares.
+    GFXTextureMap texture;
+    uint8_t priority = 127;  ///< higher ones are drawn first
+
+    bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override {
+        return texture.SearchReferencedResources(type, refs, onlyModified);
+    }
+    /// What an old file doesn't know stays as it is.
+    bool Load() override;
+    bool Save() override;
+
+private:
+    GFXParticleSystem() : Resource(kParticleSystem) { SetFlag(kCanBeSaved, true); }
+
+    uint32_t m_options = kAutoStart;
+};
+
+}  // namespace Corvane::EngineCore

@@ -1,0 +1,81 @@
+#include "EngineCore/HighLevel/Rendering/RendererReflectionManager.h"
+
+#include "EngineCore/LowLevel/Graphics/GFXMaterialOverrides.h"
+#include "tests/Support/RenderingTest.h"
+
+namespace Corvane::EngineCore {
+
+namespace {
+
+using Testing::Picture;
+using Testing::Screen;
+
+/// A mirror stands in the plane z = 0, and shows what is behind the viewer.
+class RendererReflectionManagerTest : public Testing::RenderingTest {
+protected:
+    void SetUp() override {
+        RenderingTest::SetUp();
+        if (IsSkipped()) return;
+        m_reflector = AddVisible(Object::kTypeReflector, {});
+        Quaternion turn;
+        turn.SetAngles(0, Math::kPi, 0);
+        m_reflector->GetTransform().SetRotation(turn, Space::kGlobal);
+        m_reflector->Update(true);
+
+        const Ref<GFXMaterial> glass = CreateMaterial(GFXColor(0x808080FF));
+        glass->modifiers[GFXMaterial::kBaseMap].emplace().mappingType =
+            GFXMaterial::TextureMappingModifier::kScreen;
+        glass->baseMapAlphaMode = GFXMaterial::kAlphaIsIgnored;
+        m_glass = AddShape(CreateBox({6, 6, 0.01f}), glass, {});
+        m_glass->SetStatus(Object::kStatusNotReflectable | Object::kStatusNotRefractable, true);
+
+        AddShape(CreateBox({1, 1, 1}), CreateMaterial(GFXColor(0x800000FF)), {-1, 1.5f, 12});
+        AddShape(CreateBox({1, 1, 1}), CreateMaterial(GFXColor(0x008000FF)), {1.5f, -1, -5});
+    }
+    static Ref<GFXRenderMap> CreateMap() {
+        GFXRenderMap* map;
+        GFXRenderMap::Create(&map);
+        return Ref<GFXRenderMap>::Adopt(map);
+    }
+    void Show(GFXRenderMap* map, bool isUpsideDown) {
+        GFXMeshInstance& instance = *m_glass->GetShapeAttributes()->GetMeshInstance();
+        const_cast<GFXMaterial*>(instance.GetMaterial(0))->maps[GFXMaterial::kBaseMap] = map;
+        GFXMaterialOverrides::Mapping& mapping = instance.EditOverrides(0)->mappings[GFXMaterial::kBaseMap];
+        mapping = {};
+        if (!isUpsideDown) return;
+        mapping.scale = {1, -1};
+        mapping.offset = {0, 1};
+    }
+    /// The pixel that shows a point.
+    uint32_t At(const Picture& picture, const Vector3& point) const {
+        Vector3 place;
+        m_camera->GetCameraAttributes()->ProjectPoint(place, point);
+        return picture.At(int((place.x + 1) / 2 * Screen::kWidth), int((place.y + 1) / 2 * Screen::kHeight));
+    }
+
+    Object* m_reflector = nullptr;
+    Object* m_glass = nullptr;
+};
+
+}  // namespace
+
+TEST_F(RendererReflectionManagerTest, ShowsWhatIsBeforeAMirrorAndBehindIt) {
+    ObjectReflectorAttributes& reflector = *m_reflector->GetReflectorAttributes();
+    reflector.reflection.renderMap = CreateMap();
+    reflector.refraction.renderMap = CreateMap();
+    reflector.reflection.clearColor = GFXColor(0x0000FFFF);
+    reflector.refraction.clearColor = GFXColor(0x00FFFFFF);
+
+    Show(static_cast<GFXRenderMap*>(static_cast<Resource*>(reflector.reflection.renderMap)), true);
+    Picture picture = Draw();
+    EXPECT_EQ(At(picture, {-1, 1.5f, -12}), 0xFF0000FFu);
+    EXPECT_EQ(At(picture, {1.5f, -1, -5}), 0x0000FFFFu);
+    EXPECT_EQ(At(picture, {0, 3.5f, 0}), 0x000000FFu);
+
+    Show(static_cast<GFXRenderMap*>(static_cast<Resource*>(reflector.refraction.renderMap)), false);
+    picture = Draw();
+    EXPECT_EQ(At(picture, {-1, 1.5f, -12}), 0x00FFFFFFu);
+    EXPECT_EQ(At(picture, {1.5f, -1, -5}), 0x00FF00FFu);
+}
+
+}  // namespace Corvane::EngineCore

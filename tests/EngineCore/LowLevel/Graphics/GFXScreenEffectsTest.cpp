@@ -1,0 +1,133 @@
+#include "EngineCore/LowLevel/Graphics/GFXScreenEffects.h"
+
+#include <numeric>
+
+#include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
+#include "tests/Support/GLCalls.h"
+#include "tests/Support/TextureTest.h"
+
+namespace Corvane::EngineCore {
+namespace {
+
+using Settings = GFXScreenEffects::Settings;
+using Testing::Picture;
+
+constexpr GFXColor kBackground = GFXColor(0x204060FF);
+constexpr uint32_t kLampColor = 0xFFC080FF;
+
+class GFXScreenEffectsTest : public Testing::TextureTest {
+protected:
+    void SetUp() override {
+        TextureTest::SetUp();
+        if (device) effects.reset(new GFXScreenEffects(*device));
+    }
+    void TearDown() override {
+        effects.reset();
+        TextureTest::TearDown();
+    }
+
+    /// A lamp in the middle of the dark, seen through the effects.
+    Picture DrawLamp(const Settings& settings) {
+        constexpr int kSide = 16;
+        device->SetupViewport(1);
+        device->Clear(true, true, true, kBackground);
+        effects->Begin(settings, kBackground);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor((kWidth - kSide) / 2, (kHeight - kSide) / 2, kSide, kSide);
+        device->Clear(true, false, false, GFXColor(kLampColor));
+        glDisable(GL_SCISSOR_TEST);
+        effects->End();
+        return ReadPixels();
+    }
+    static int GetRed(const Picture& picture, int x, int y = kHeight / 2) { return picture.At(x, y) >> 24; }
+
+    std::unique_ptr<GFXScreenEffects> effects;
+};
+
+TEST_F(GFXScreenEffectsTest, CostsNothingWithoutEffects) {
+    effects->Begin({}, kBackground);
+    effects->End();
+    const int calls = Testing::GetGLCallCount();
+    effects->Begin({}, kBackground);
+    effects->End();
+    EXPECT_EQ(Testing::GetGLCallCount(), calls);
+}
+
+TEST_F(GFXScreenEffectsTest, ChangesColors) {
+    const struct {
+        const char* name;
+        void (*change)(Settings&);
+        uint32_t background;
+        uint32_t lamp;
+    } rows[] = {
+        {"nothing", [](Settings&) {}, kBackground.value, kLampColor},
+        {"levels",
+         [](Settings& s) {
+             s.levels = {2, 1, 0.5f};
+         },
+         0x404030FF, 0xFFC040FF},
+        {"saturation",
+         [](Settings& s) {
+             s.saturation = {0.25f, 0.5f, 0};
+         },
+         0x5FBF60FF, 0xFFFF80FF},
+        {"levels, then saturation",
+         [](Settings& s) {
+             s.levels = {0.5f, 0.5f, 0.5f};
+             s.saturation = {0.5f, 0, 0};
+         },
+         0x8F2030FF, 0xFF6040FF},
+        {"more contrast", [](Settings& s) { s.contrast = 1; }, 0x000040FF, 0xFFFF80FF},
+        {"no contrast", [](Settings& s) { s.contrast = -1; }, 0x808080FF, 0x808080FF},
+        {"sepia",
+         [](Settings& s) {
+             s.monochrome = {1, {1, 0.5f, 0}};
+         },
+         0x3A1D00FF, 0xCC6600FF},
+        {"half grey",
+         [](Settings& s) {
+             s.monochrome = {0.5f, {1, 1, 1}};
+         },
+         0x2D3D4DFF, 0xE5C6A6FF},
+        {"all of them",
+         [](Settings& s) {
+             s.levels = s.saturation = {0.5f, 0.5f, 0.5f};
+             s.contrast = -0.5f;
+             s.monochrome.factor = 1;
+         },
+         0x8F8F8FFF, 0xB3B3B3FF},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        Settings settings;
+        row.change(settings);
+        const Picture picture = DrawLamp(settings);
+        EXPECT_TRUE(IsColor({1, 1, {picture.At(kWidth / 2, kHeight / 2)}}, row.lamp, 3));
+        EXPECT_TRUE(IsColor({1, 1, {picture.At(0, 0)}}, row.background, 3));
+    }
+}
+
+TEST_F(GFXScreenEffectsTest, LightsBloom) {
+    Settings settings;
+    settings.bloom = {.intensity = 2, .threshold = 0.6f, .coloring = 1};
+    for (const char* when : {"at first", "after the context was lost"}) {
+        SCOPED_TRACE(when);
+        const Picture picture = DrawLamp(settings);
+        const int middleX = kWidth / 2, middleY = kHeight / 2;
+        // It gets darker and darker on the way out, without steps, and alike on all sides.
+        for (int distance = 8; distance < 60; ++distance) {
+            const int brightness = GetRed(picture, middleX + distance);
+            EXPECT_GE(brightness, GetRed(picture, middleX + distance + 1)) << distance;
+            EXPECT_LE(brightness - GetRed(picture, middleX + distance + 1), 16) << distance;
+            EXPECT_NEAR(brightness, GetRed(picture, middleX - 1 - distance), 6) << distance;
+            EXPECT_NEAR(brightness, GetRed(picture, middleX, middleY + distance), 12) << distance;
+        }
+        EXPECT_GT(GetRed(picture, middleX + 10), 0x50);
+        EXPECT_GT(GetRed(picture, middleX + 40), 0x22);
+        EXPECT_TRUE(IsColor({1, 1, {picture.At(0, 0)}}, kBackground.value)) << "far away";
+        device->HandleGraphicContextLoss();
+    }
+}
+
+}  // namespace
+}  // namespace Corvane::EngineCore
