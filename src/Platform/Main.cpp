@@ -67,6 +67,7 @@ int main(int argc, char** argv) {
     }
     const std::string packURI = argc == 2 ? argv[1] : "file://" + Host::GetProgramFolder() + "VRNMain.qmk";
 
+    Host::SilenceSoundDriver();
     const std::string dataFolder = Host::GetDataFolder();
     MoveOldFolders(dataFolder);
     VRNClient_SetLogCallback(TellTrouble, nullptr);

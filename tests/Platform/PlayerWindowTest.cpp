@@ -32,7 +32,7 @@ protected:
         SDL_PushEvent(&event);
     }
 
-    SDL_GLContext m_testContext = SDL_GL_GetCurrentContext();
+    SDL_GLContext m_testContext = GetWindow() ? SDL_GL_GetCurrentContext() : nullptr;
     const Testing::TemporaryFolder m_folder;
     ClientCore::ClientEngine m_client;
     uint32_t m_id = 0;

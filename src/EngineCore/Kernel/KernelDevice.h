@@ -36,6 +36,8 @@ class KernelSoundDevice : public KernelDevice {
 public:
     /// From 0 to 1.
     virtual void SetVolumes(float master, float sounds, float musics) = 0;
+    /// How loud the game wants to be among that, from 0 to 1.
+    virtual void SetGameVolume(float) {}
     /// Where the game is heard from.
     virtual void SetListener(const Vector3& /*position*/) {}
 };

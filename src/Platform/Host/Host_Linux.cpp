@@ -1,6 +1,7 @@
 #include "Platform/Host/Host.h"
 
 #include <SDL.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <pwd.h>
 #include <strings.h>
@@ -153,6 +154,15 @@ void SetScreenTimeoutEnabled(bool enabled) {
         SDL_EnableScreenSaver();
     else
         SDL_DisableScreenSaver();
+}
+
+static void IgnoreSoundError(const char*, int, const char*, int, const char*, ...) {}
+
+void SilenceSoundDriver() {
+    // SDL loads ALSA only when it needs it, and finds it here then.
+    void* alsa = dlopen("libasound.so.2", RTLD_LAZY);
+    void* setHandler = alsa ? dlsym(alsa, "snd_lib_error_set_handler") : nullptr;
+    if (setHandler) reinterpret_cast<int (*)(decltype(&IgnoreSoundError))>(setHandler)(IgnoreSoundError);
 }
 
 // A desktop turns its screen itself, tells no other player of a game's music, gives no location and plays no

@@ -29,7 +29,7 @@ SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, bits.depth);
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, bits.stencil);
     return SDL_CreateWindow(title, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
-                            SDL_WINDOW_OPENGL);
+                            SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE);
 }
 
 /// GL drivers keep memory until the program ends. Unloaded with the window, they would lose it.

@@ -24,6 +24,11 @@ int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data) {
     return status;
 }
 
+const char* lua_caughterror(lua_State* L) {
+    // The error lies where the stack began when it was caught.
+    return ttisstring(L->top) ? svalue(L->top) : NULL;
+}
+
 void* lua_tolightuserdata(lua_State* L, int position) {
     const TValue* value = L->base + position - 1;
     return value < L->top && ttislightuserdata(value) ? pvalue(value) : NULL;

@@ -16,6 +16,9 @@ void lua_setgcthreshold(lua_State* L, int kilobytes);
 /// Runs code that may raise errors, like `lua_pcall` but without a function of Lua around it. The stack is as
 /// before afterwards, also when there was an error.
 int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data);
+/// The message of the error that `lua_protect` has just caught, until Lua is used again; null for an error
+/// that is no text.
+const char* lua_caughterror(lua_State* L);
 
 /// The address of a light user data among the arguments of a running function; null for everything else.
 void* lua_tolightuserdata(lua_State* L, int position);

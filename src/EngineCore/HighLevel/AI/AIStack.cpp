@@ -101,6 +101,7 @@ bool AIStack::Reinit() {
 
     UnregisterAllAIModels();
     m_registeredMembers.RemoveAll(false);
+    m_reportedErrors.RemoveAll(true);
     UnregisterAllNativePluginsAPIPackages();
     CloseLuaState();
     CreateLuaState();
@@ -122,9 +123,17 @@ bool AIStack::RunProtected(void (*run)(lua_State*, void*), void* data) {
     AIStack* outer = std::exchange(s_running, this);
     const int status = lua_protect(m_lua, run, data);
     s_running = outer;
+    if (status != 0) ReportError(lua_caughterror(m_lua));
     // Lua doesn't collect garbage when memory is short, and nothing would work until it did.
     if (status == LUA_ERRMEM) CallGC(true);
     return status == 0;
+}
+
+void AIStack::ReportError(const char* message) {
+    // Some messages have numbers in them that are always new.
+    constexpr uint32_t kMaxCount = 100;
+    if (message && m_reportedErrors.GetCount() < kMaxCount && m_reportedErrors.Add(message, 0))
+        Log::Warning(Log::kScripting, message);
 }
 
 void AIStack::PushNamespace(lua_State* lua, const Namespaces& namespaces) {
@@ -158,16 +167,20 @@ const char* AIStack::GetFunctionName(lua_State* lua, const char* name) {
 }
 
 bool AIStack::CallFunction(const char* name, uint8_t argumentCount, const AIVariable* arguments) {
-    return Protect([&](lua_State* lua) {
+    bool isThere = false;
+    const bool succeeded = Protect([&](lua_State* lua) {
         if (argumentCount > kSafeArgumentCount) luaL_checkstack(lua, argumentCount, "too many arguments");
         if (m_runningTable)
             lua_pushglobaltable(lua, m_runningTable, m_thisName);
         else
             lua_pushvalue(lua, LUA_GLOBALSINDEX);
         lua_rawgetfield(lua, GetFunctionName(lua, name));
+        isThere = !lua_isnil(lua, -1);
+        if (!isThere) return;
         for (uint8_t i = 0; i < argumentCount; ++i) PushArgument(lua, arguments[i]);
         lua_call(lua, argumentCount, 0);
     });
+    return succeeded && isThere;
 }
 
 bool AIStack::RunScript(Script* script, const AIModel* model) {
@@ -181,7 +194,8 @@ bool AIStack::RunScript(Script* script, const AIModel* model) {
         PushNamespace(lua, model->GetNamespaces());
         luaL_checktype(lua, -1, LUA_TTABLE);
         lua_setfenv(lua, -2);
-        succeeded = lua_pcall(lua, 0, 0, 0) == 0;
+        lua_call(lua, 0, 0);
+        succeeded = true;
     });
     if (!loaded) Log::Warning(Log::kScripting, "LUA Error ! Unable to load buffer");
     if (!succeeded) Kernel::GetInstance()->SetLastAIErrorScript(script);

@@ -32,7 +32,8 @@ public:
     /// The instance for which functions are called from now on. They find its model's table as "this". A
     /// model's first call in a Lua state registers it.
     void SetupAIInstance(AIInstance* instance);
-    /// Calls a function of the running instance's model, or a global one when there is no instance.
+    /// Calls a function of the running instance's model, or a global one when there is no instance. False
+    /// when it fails, and when there is none.
     bool CallFunction(const char* name, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
     bool RunScript(Script* script, const AIModel* model);
     bool RunCommand(const char* text);
@@ -81,6 +82,8 @@ private:
         return RunProtected(run, &function);
     }
     bool RunProtected(void (*run)(lua_State*, void*), void* data);
+    /// Warns of a script's error the first time. Many come again in each frame.
+    void ReportError(const char* message);
 
     /// The text as Lua keeps it, valid until the next call.
     const char* GetFunctionName(lua_State* lua, const char* name);
@@ -115,6 +118,7 @@ private:
     /// The functions and constants of packages that Lua has.
     PointerHashTable<uint8_t, Memory::kAI> m_registeredMembers;
     String m_callstackDescription;
+    StringHashTable<uint8_t, Memory::kAI> m_reportedErrors;
     lua_State* m_lua = nullptr;
     /// Kilobytes in use after a collection that left one of the memory pools nearly full, otherwise 0.
     int m_crowdedGCCount = 0;

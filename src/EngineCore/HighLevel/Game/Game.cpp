@@ -26,6 +26,7 @@ Game::Game(const String& name) : m_name(name) {
     m_options[kOptionDynamicShadowsBufferSize] = 1024;
     m_options[kOptionDynamicShadowsScreenSpaceBlur] = 1;
     m_options[kOptionHardwareOcclusion] = 1;
+    m_options[kOptionAudioMasterVolume] = 255;
     m_options[kOptionRenderingEnabled] = 1;
     m_options[kOptionMaxEventBouncesPerFrame] = 16;
 }

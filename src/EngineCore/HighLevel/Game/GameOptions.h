@@ -24,7 +24,7 @@ enum GameOption : uint32_t {
     kOptionDynamicShadowsPCFSampleCount = 19,
     kOptionDynamicShadowsConstantSampling = 20,
     kOptionHardwareOcclusion = 21,
-    kOptionAudioMasterVolume = 22,
+    kOptionAudioMasterVolume = 22,  ///< of this game, 0 to 255
     kOptionTexturesAnisotropyLevel = 23,
     kOptionTexturesMipmapBias = 24,  ///< a float
     kOptionRenderingEnabled = 25,

@@ -73,6 +73,10 @@ void Game::ApplyOption(uint32_t option) {
         case kOptionDynamicShadowsConstantSampling:
             rendering.fixedShadowResolution = value != 0;
             return;
+        case kOptionAudioMasterVolume:
+            if (auto* sound = dynamic_cast<KernelSoundDevice*>(kernel->GetDevice(Kernel::kSoundDevice)))
+                sound->SetGameVolume(float(value) / 255);
+            return;
         case kOptionTexturesAnisotropyLevel:
             if (std::has_single_bit(value) && value <= 16) device.SetAnisotropyLevel(value);
             return;

@@ -41,13 +41,21 @@ void ObjectColliderAttributes::OnObjectSceneWillChange() {
     if (manager && !m_geomIDs.IsEmpty()) manager->RemoveObjectStaticGeom(GetObject());
 }
 
+void ObjectColliderAttributes::CreateSceneStaticGeoms(SceneDynamicsManager& manager) {
+    m_scale = GetObject()->GetTransform().ComputeGlobalScale();
+    manager.CreateObjectStaticGeom(GetObject());
+    if (!m_areGeomsEnabled) EnableSceneStaticGeoms(false);
+}
+
 void ObjectColliderAttributes::OnObjectSceneChanged() {
-    if (SceneDynamicsManager* manager = GetDynamicsManager()) manager->CreateObjectStaticGeom(GetObject());
+    if (SceneDynamicsManager* manager = GetDynamicsManager()) CreateSceneStaticGeoms(*manager);
 }
 
 void ObjectColliderAttributes::OnObjectUpdate() {
     SceneDynamicsManager* manager = GetDynamicsManager();
     if (!manager) return;
+    // Shapes can be moved and turned, but not scaled.
+    if (m_scale != GetObject()->GetTransform().ComputeGlobalScale()) return CreateSceneStaticGeoms(*manager);
     for (uint32_t id : m_geomIDs) manager->UpdateStaticGeom(id);
 }
 

@@ -37,10 +37,13 @@ private:
 
     /// Null when the object is in no scene, and while the scene has no physics world.
     SceneDynamicsManager* GetDynamicsManager() const;
+    void CreateSceneStaticGeoms(SceneDynamicsManager& manager);
 
     bool m_isDisabledWhenInactive = false;
     bool m_areGeomsEnabled = true;
     Array<uint32_t> m_geomIDs;
+    /// That of the object when the shapes were made.
+    Vector3 m_scale;
 };
 
 }  // namespace Corvane::EngineCore

@@ -68,11 +68,13 @@ void SNDDevice::Update() {
 }
 
 void SNDDevice::UpdateGain(SNDChannel& channel) const {
-    channel.SetGain(Math::Saturate(channel.volume) * (channel.IsMusic() ? m_musicsVolume : m_soundsVolume) *
+    channel.SetGain(Math::Saturate(channel.volume) * m_gameVolume *
+                    (channel.IsMusic() ? m_musicsVolume : m_soundsVolume) *
                     SNDChannel::GetAttenuation(channel.placement, m_listener));
 }
 
 void SNDDevice::Reset() {
+    m_gameVolume = 1;
     for (const Channel& channel : m_channels) channel->Stop();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "EngineCore/Kernel/KernelDevice.h"
+#include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Core/Thread.h"
 #include "EngineCore/LowLevel/Sound/SNDChannel.h"
 
@@ -34,6 +35,7 @@ public:
     void Update() override;
     void Reset() override;
     void SetVolumes(float master, float sounds, float musics) override;
+    void SetGameVolume(float volume) override { m_gameVolume = Math::Saturate(volume); }
     void SetListener(const Vector3& position) override { m_listener = position; }
 
     // These give null when there is nothing to play or no channel is free.
@@ -58,6 +60,7 @@ private:
     bool m_isOpen = false;
     float m_soundsVolume = 1;
     float m_musicsVolume = 1;
+    float m_gameVolume = 1;
     Vector3 m_listener;
     bool m_hasMusic = false;
     /// Only the main thread changes the list; the mixer's thread reads it.

@@ -165,6 +165,22 @@ TEST_F(AIStackTest, TheGameGoesOnAfterAFailingScript) {
     EXPECT_FALSE(m_stack.RunCommand("return return"));
 }
 
+TEST_F(AIStackTest, FailingScriptsSayOnceWhatIsWrong) {
+    const Ref<AIModel> model = CreateModel("M", {}, {"onInit"});
+    Compile(model->GetHandler("onInit")->script, "\nfunction M.onInit ( ) local x = nil + 1 end");
+    AIInstance* instance = m_controller.AddAIInstance(model);
+    m_stack.SetupAIInstance(instance);
+    Testing::LogCapture log;
+    for (int i = 0; i < 3; ++i) EXPECT_FALSE(m_stack.CallFunction("onInit"));
+    // Most models answer few events.
+    EXPECT_FALSE(m_stack.CallFunction("onMissing"));
+    const auto lines = log.Take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_NE(lines[0].second.find("M.onInit (line 2): attempt to perform arithmetic on a nil value"),
+              std::string::npos)
+        << lines[0].second;
+}
+
 TEST_F(AIStackTest, ThisIsTheModelWhoseScriptRuns) {
     AIInstance* inner = m_controller.AddAIInstance(CreateModel("npc/Inner", {}, {}));
     inner->GetModel()->AddHandler("go", "", true, "", "trace ( this.name ) this = nil");

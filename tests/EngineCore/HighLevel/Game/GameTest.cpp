@@ -57,11 +57,9 @@ protected:
 };
 
 constexpr const char* kResume =
-    "input.resume sound.resume movie.resume video.resume camera.resume web.resume particles.resume";
-constexpr const char* kPause =
-    "input.pause sound.pause movie.pause video.pause camera.pause web.pause particles.pause";
-constexpr const char* kReset =
-    "input.reset sound.reset movie.reset video.reset camera.reset web.reset particles.reset";
+    "input.resume sound.resume movie.resume video.resume camera.resume web.resume";
+constexpr const char* kPause = "input.pause sound.pause movie.pause video.pause camera.pause web.pause";
+constexpr const char* kReset = "input.reset sound.reset movie.reset video.reset camera.reset web.reset";
 
 }  // namespace
 

@@ -42,6 +42,12 @@ TEST_F(ObjectColliderAttributesTest, HasShapesWhileItsObjectIsInAScene) {
     m_object->Update(false);
     EXPECT_FALSE(IsAt(0));
     EXPECT_TRUE(IsAt(5));
+    m_object->GetTransform().SetScale({3, 1, 1});
+    m_object->Update(false);
+    EXPECT_TRUE(IsAt(7.5f));
+    m_object->GetTransform().SetScale({1, 1, 1});
+    m_object->Update(false);
+    EXPECT_FALSE(IsAt(7.5f));
     m_object->SetScene(nullptr);
     EXPECT_FALSE(IsAt(5));
     EXPECT_TRUE(m_collider.GetSceneStaticGeomIDs().IsEmpty());

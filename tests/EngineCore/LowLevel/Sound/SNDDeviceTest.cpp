@@ -42,8 +42,11 @@ TEST_F(SNDDeviceTest, PlaysWhatIsInTheFile) {
             EXPECT_LT(GetSharpestBend(samples), kSmooth);
             EXPECT_NEAR(GetLoudness(samples, kPitch), 0.5, 0.02);
             EXPECT_LT(GetLoudness(samples, kPitch * 1.02), 0.1);
-            // A sound ends by itself, a music begins anew.
-            Listen(0.6);
+            // A sound ends by itself, a music begins anew without a gap.
+            const Samples end = Listen(0.6);
+            if (isMusic) {
+                EXPECT_LT(GetSharpestBend(end), kSmooth * 1.2);
+            }
             EXPECT_EQ(channel->IsPlaying(), isMusic);
             channel->Stop();
             EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
@@ -62,6 +65,10 @@ TEST_F(SNDDeviceTest, ChangesWithoutClicks) {
     channel->volume = 1;
     expectLoudness(0.5);
     device.SetVolumes(1, 0.5f, 1);
+    expectLoudness(0.25);
+    device.SetGameVolume(0);
+    expectLoudness(0);
+    device.SetGameVolume(1);
     expectLoudness(0.25);
     channel->SetPaused(true);
     expectLoudness(0);
