@@ -1,11 +1,13 @@
 // corvane-game-builder SOURCES FOLDER: makes of Lua files the folder of a game, which corvane-pack packs.
 //
-// The game is named after the folder of its sources. Each Lua file there is an AI model of the user. This is
-// Main.lua:
+// The game is named after the folder of its sources. Each Lua file there is an AI model: Main.lua that of the
+// user, the others those of objects. This is Main.lua:
 //     points = 0                        a variable of the model: a number, a "text", true or false
 //     function Main.Walking_onEnter ( ) what a state does when it begins; also _onLoop and _onLeave
 //     function Main.onInit ( )          the handler of an event, as its name begins with "on"
 //     function Main.count ( )           any other name is a function
+
+#include "GameBuilder.h"
 
 #include <cstdio>
 #include <filesystem>
@@ -120,8 +122,11 @@ bool BuildModel(const std::filesystem::path& path, const String& folder) {
 }
 
 bool BuildGame(const std::filesystem::path& sources, const String& folder) {
-    for (const char* name : {"Games", "Resources/AIModels", "Resources/Scripts"})
-        FileUtils::CreateDirectory(folder + name);
+    for (const char* name : {"Games", "Scenes", "Models"}) FileUtils::CreateDirectory(folder + name);
+    for (int type = Resource::kTexture; type < Resource::kTypeCount; ++type) {
+        if (const char* name = ResourceFactory::GetFolder(Resource::Type(type)))
+            FileUtils::CreateDirectory(folder + ResourceFactory::GetRootFolder() + name);
+    }
     const auto game =
         Ref<Game>::Adopt(Kernel::GetInstance()->GetGameFactory()->CreateGame(sources.filename().c_str()));
     bool succeeded = true;
@@ -130,9 +135,9 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
     for (const std::filesystem::path& path : std::set<std::filesystem::path>(begin(files), end(files))) {
         if (path.extension() != ".lua") continue;
         succeeded &= BuildModel(path, folder);
-        game->GetContent().playerMainAIModels.Add(path.stem().c_str());
+        if (path.stem() == "Main") game->GetContent().playerMainAIModels.Add("Main");
     }
-    return succeeded && game->Save();
+    return succeeded && BuildContent(*game) && game->Save();
 }
 
 }  // namespace

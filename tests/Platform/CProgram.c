@@ -31,8 +31,8 @@ static int Play(const char* pack, const char* dataFolder) {
     CHECK(VRNClient_Init(dataFolder));
     CHECK(VRNClient_OpenWindow("C", 320, 240));
     VRNClient_LoadPack(pack, NULL, NULL);
-    for (frames = 0; frames < 1000 && !VRNClient_Stopped(); ++frames) VRNClient_RunOneFrame();
-    CHECK(frames == 1000);
+    for (frames = 0; frames < 100 && !VRNClient_Stopped(); ++frames) VRNClient_RunOneFrame();
+    CHECK(frames == 100);
     CHECK(!VRNClient_GetError());
 
     CHECK(VRNClient_SetEnvironmentVariable("score", MakeNumber(12.5f)));

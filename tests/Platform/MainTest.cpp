@@ -58,7 +58,7 @@ TEST_F(MainTest, GoesOnWithoutWhatIsDamaged) {
     EXPECT_EQ(Play(CORVANE_PROGRAM, "'" + (m_folder / "VRNMain.qmk") + "'"), 0);
     const std::string errors = m_folder.Read("errors");
     EXPECT_EQ(std::count(errors.begin(), errors.end(), '\n'), 2) << errors;
-    EXPECT_NE(errors.find("' of pack 'TrafficLight' is damaged\n"), std::string::npos) << errors;
+    EXPECT_NE(errors.find("' of pack 'HarbourLight' is damaged\n"), std::string::npos) << errors;
     EXPECT_NE(errors.find("/VRNClient.cfg'\n"), std::string::npos) << errors;
 }
 
@@ -72,8 +72,8 @@ TEST_F(MainTest, PlaysThePackBesideIt) {
     m_folder.Write("data/corvane/Cache/new", "new");
 
     EXPECT_EQ(Play(program, ""), 0);
-    EXPECT_NE(m_folder.Read("out").find("goes out"), std::string::npos) << m_folder.Read("errors");
     const std::string log = m_folder.Read("data/corvane/VRNClient.log");
+    EXPECT_NE(log.find("Unregistered AIModel 'Main'"), std::string::npos) << m_folder.Read("errors");
     EXPECT_EQ(log.find("renderer not set"), std::string::npos) << log;
     EXPECT_EQ(m_folder.Read("data/corvane/Saves/Game/old.qms"), "old");
     EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves"));

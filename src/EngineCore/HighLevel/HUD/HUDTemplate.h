@@ -24,6 +24,17 @@ public:
         String typeAction2;
         uint8_t checkFlags = 0;  ///< kept as stored
     };
+    /// How commands store their arguments. Members go by their names in the template.
+    enum ArgumentType : uint8_t {
+        kNumber = 1,
+        kString = 2,
+        kBoolean = 3,
+        kElement = 4,
+        kTimer = 5,
+        kAction = 6,
+        kOtherNumber = 7,
+        kRuntimeValue = 8,
+    };
     struct ActionDesc {
         /// One command each: "<%d>" with its code, then for each argument "<%d,%d>" with its type and length,
         /// and its text.

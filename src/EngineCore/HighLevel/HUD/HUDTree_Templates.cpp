@@ -11,17 +11,6 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-/// How a template stores the arguments of commands.
-enum ArgumentType {
-    kNumber = 1,
-    kString = 2,
-    kBoolean = 3,
-    kElement = 4,
-    kTimer = 5,
-    kAction = 6,
-    kOtherNumber = 7,
-    kRuntimeValue = 8,
-};
 /// Longer ones are cut off.
 constexpr uint32_t kLongestString = 1023;
 
@@ -80,7 +69,7 @@ void Instance::AddCommand(HUDAction& action, std::string_view command) const {
     action.BeginCommand(HUDAction::CommandType(code));
     while (TakeNumbers(command, {&type, &length}) && length >= 0) {
         const std::string_view text = command.substr(0, size_t(length));
-        if (type >= kNumber && type <= kRuntimeValue)
+        if (type >= HUDTemplate::kNumber && type <= HUDTemplate::kRuntimeValue)
             action.PushCommandArgument(GetValue(type, String(text.data(), uint32_t(text.size()))));
         command.remove_prefix(text.size());
     }
@@ -89,17 +78,17 @@ void Instance::AddCommand(HUDAction& action, std::string_view command) const {
 
 HUDAction::Value Instance::GetValue(int type, const String& text) const {
     switch (type) {
-        case kString:
+        case HUDTemplate::kString:
             return text.Left(kLongestString);
-        case kBoolean:
+        case HUDTemplate::kBoolean:
             return std::atoi(text.GetText()) != 0;
-        case kElement:
+        case HUDTemplate::kElement:
             return HUDLink<HUDElement>(GetElement(text));
-        case kTimer:
+        case HUDTemplate::kTimer:
             return HUDLink<HUDTimer>(GetTimer(text));
-        case kAction:
+        case HUDTemplate::kAction:
             return HUDLink<HUDAction>(GetAction(text));
-        case kRuntimeValue:
+        case HUDTemplate::kRuntimeValue:
             return HUDAction::RuntimeValue(std::atoi(text.GetText()));
         default:
             return std::strtof(text.GetText(), nullptr);

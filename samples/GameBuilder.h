@@ -1,0 +1,18 @@
+#pragma once
+
+#include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+
+/// Saves what a game has besides its scripts, and enters in the game what it begins with. Written by the
+/// game, in C++ files beside its scripts.
+bool BuildContent(Corvane::EngineCore::Game& game);
+
+/// The resource of that name, which is empty when it is new. Textures stay so: without a window their
+/// pictures can't be loaded, and the name is all that others save of them.
+template <typename T>
+Corvane::EngineCore::Ref<T> MakeResource(Corvane::EngineCore::Resource::Type type, const char* name) {
+    using namespace Corvane::EngineCore;
+    ResourceFactory* factory = Resource::GetFactory();
+    if (Resource* known = factory->SearchResource(type, name)) return static_cast<T*>(known);
+    return Ref<T>::Adopt(static_cast<T*>(factory->CreatePersistantResource(type, name)));
+}

@@ -1,0 +1,5 @@
+#include "GameBuilder.h"
+
+bool BuildContent(Corvane::EngineCore::Game&) {
+    return true;
+}

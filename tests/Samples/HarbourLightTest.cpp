@@ -1,0 +1,185 @@
+#include <gmock/gmock.h>
+#define STB_IMAGE_IMPLEMENTATION
+#define STBI_ONLY_PNG
+#include <stb/stb_image.h>
+
+#include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/HUD/HUDTree.h"
+#include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Core/Math.h"
+#include "Platform/VRNClient.h"
+#include "tests/Support/GLTest.h"
+#include "tests/Support/InputEvents.h"
+#include "tests/Support/TemporaryFolder.h"
+
+namespace Corvane {
+
+using namespace EngineCore;
+
+namespace {
+
+/// Plays the sample game from its pack, by touching the screen.
+class HarbourLightTest : public Testing::GLTest {
+protected:
+    void SetUp() override {
+        GLTest::SetUp();
+        if (!IsSkipped() && !HasFatalFailure()) Start();
+    }
+    void TearDown() override {
+        VRNClient_Shutdown();
+        GLTest::TearDown();
+    }
+
+    void Start() {
+        ASSERT_TRUE(VRNClient_Init((m_folder / "data/").c_str()));
+        VRNClient_SetGraphicContainer(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
+        VRNClient_SetInputContainer(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
+        VRNClient_Pause(true);
+        VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
+        // From its first frame on, every frame lasts as long, however fast this machine is.
+        const GameFactory& games = *Kernel::GetInstance()->GetGameFactory();
+        for (int i = 0; i < 100 && !games.GetFirstGame(); ++i) VRNClient_RunOneFrame();
+        ASSERT_TRUE(games.GetFirstGame()) << VRNClient_GetError();
+        FrameTimer& timer = games.GetFirstGame()->GetFrameTimer();
+        timer.SetFrameTimeFactor(1e6f);
+        timer.SetMaxFrameTime(1 / kFramesPerSecond);
+        Math::SetRandomSeed(1);
+        VRNClient_Pause(false);
+        for (int i = 0; i < 100 && !GetScene(); ++i) VRNClient_RunOneFrame();
+        ASSERT_TRUE(GetScene());
+    }
+    void Restart() {
+        VRNClient_Shutdown();
+        Start();
+    }
+
+    static void Run(float seconds) {
+        for (int i = int(seconds * kFramesPerSecond); i > 0; --i) VRNClient_RunOneFrame();
+    }
+    void Touch(float x, float y) const {
+        const Testing::InputEvents events(GetWindow()->GetSDLWindow());
+        events.MoveFinger(SDL_FINGERDOWN, 7, x, y);
+        VRNClient_RunOneFrame();
+        events.MoveFinger(SDL_FINGERUP, 7, x, y);
+        VRNClient_RunOneFrame();
+    }
+
+    static Scene* GetScene() {
+        return Kernel::GetInstance()->GetGameFactory()->GetFirstGame()->GetCurrentPlayerScene();
+    }
+    static Object* GetObject(const String& tag) {
+        const Ref<Object>* object = GetScene()->GetObjectTags().Get(tag);
+        return object ? object->Get() : nullptr;
+    }
+    static std::string GetText(const char* component) {
+        const Game& game = *Kernel::GetInstance()->GetGameFactory()->GetFirstGame();
+        const HUDElement* element = HUDTree::Get(game.GetCurrentPlayer())->GetElements().FindByTag(component);
+        return element ? element->GetText().GetText() : "no such component";
+    }
+
+    /// Drops the next floor when it has gone past the middle of the tower by a distance, and waits until it
+    /// lies.
+    void BuildFloor(float distance) {
+        const int number = ++m_floorCount;
+        const Object* below = GetObject(String().Format("Floor%d", number - 1));
+        const Vector3 middle = below ? below->GetTransform().GetTranslation(Space::kGlobal) : Vector3();
+        float before = 0;
+        for (int i = 0; i < 600; ++i) {
+            VRNClient_RunOneFrame();
+            const Object* load = GetObject("Load");
+            if (!load) continue;
+            const Vector3 place = load->GetTransform().GetTranslation(Space::kGlobal);
+            const float now = std::hypot(place.x - middle.x, place.z - middle.z);
+            // The next frame would not bring it nearer.
+            if (std::abs(now - distance) <= std::abs(now - before) * 0.51f) break;
+            before = now;
+        }
+        Touch(0.5f, 0.5f);
+        Run(0.5f);
+    }
+
+    /// Looks at eight by eight pixels at once: drivers differ in the single ones.
+    static ::testing::AssertionResult LooksLike(const char* name) {
+        const Testing::Picture picture = ReadPixels();
+        Save(picture, std::string(".") + name);
+        const std::string path = std::string(CORVANE_SAMPLE_PICTURES "/") + name + ".png";
+        int width, height, channels;
+        const std::unique_ptr<stbi_uc, void (*)(void*)> expected(
+            stbi_load(path.c_str(), &width, &height, &channels, 3), stbi_image_free);
+        if (!expected || width != kWidth || height != kHeight)
+            return ::testing::AssertionFailure() << "no picture " << path;
+
+        constexpr int kBlock = 8, kTolerance = 16;
+        int differences = 0;
+        for (int y = 0; y < kHeight; y += kBlock) {
+            for (int x = 0; x < kWidth; x += kBlock) {
+                for (int channel = 0; channel < 3; ++channel) {
+                    int sum = 0;
+                    for (int i = 0; i < kBlock * kBlock; ++i) {
+                        const int column = x + i % kBlock, row = y + i / kBlock;
+                        sum += int(picture.At(column, kHeight - 1 - row) >> (24 - 8 * channel) & 0xFF) -
+                               expected.get()[(row * kWidth + column) * 3 + channel];
+                    }
+                    differences += std::abs(sum) > kTolerance * kBlock * kBlock;
+                }
+            }
+        }
+        // Stones fall a little differently on each kind of processor.
+        if (differences <= 20) return ::testing::AssertionSuccess();
+        return ::testing::AssertionFailure() << differences << " blocks differ from " << path;
+    }
+
+    static constexpr float kFramesPerSecond = 30;
+    const Testing::TemporaryFolder m_folder;
+    int m_floorCount = 0;
+};
+
+}  // namespace
+
+TEST_F(HarbourLightTest, PlaysToItsEndAndKeepsTheBestTower) {
+    Run(1.5f);
+    EXPECT_TRUE(LooksLike("Title"));
+    EXPECT_EQ(GetText("Game.Best"), "");
+
+    Touch(0.5f, 0.5f);
+    for (const float distance : {0.f, 0.f, 0.5f, 0.f}) BuildFloor(distance);
+    EXPECT_EQ(GetText("Game.Score"), "4");
+    EXPECT_TRUE(LooksLike("Building"));
+    // It falls into the sea.
+    BuildFloor(2);
+    Run(5);
+    EXPECT_TRUE(LooksLike("Ending"));
+    EXPECT_EQ(GetText("Game.Floors"), "4 floors");
+    EXPECT_EQ(GetText("Game.Boats"), "One boat came home");
+    EXPECT_EQ(GetText("Game.Record"), "Your best yet");
+
+    Restart();
+    EXPECT_EQ(GetText("Game.Best"), "Best: 4 floors");
+}
+
+TEST_F(HarbourLightTest, StartsAnewWhileTheLastGameIsStillCelebrated) {
+    Run(1);
+    Touch(0.5f, 0.5f);
+    for (int i = 0; i < 3; ++i) BuildFloor(0);
+    BuildFloor(2);
+    while (!GetObject("Beam")) VRNClient_RunOneFrame();
+
+    // The second touch comes before there is anything to drop.
+    Touch(0.5f, 0.5f);
+    Touch(0.5f, 0.5f);
+    m_floorCount = 0;
+    BuildFloor(0);
+    EXPECT_EQ(GetText("Game.Score"), "1");
+    Run(1);
+    const Vector3 before = GetObject("Load")->GetTransform().GetTranslation(Space::kGlobal);
+    Run(0.5f);
+    const Vector3 after = GetObject("Load")->GetTransform().GetTranslation(Space::kGlobal);
+    EXPECT_GT(after.DistTo(before), 0.5f) << "the gull has forgotten its load";
+    const Object* lantern = GetObject("Boat1")->GetGroupAttributes()->GetSubObjects()[1];
+    EXPECT_FALSE(lantern->HasStatus(Object::kStatusVisible)) << "a boat has come home too late";
+}
+
+}  // namespace Corvane
