@@ -5,21 +5,18 @@
 #include <string>
 
 #include "EngineCore/HighLevel/Animation/AnimBank.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
-#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "tests/Support/Geometry.h"
 #include "tests/Support/LogCapture.h"
-#include "tests/Support/TemporaryFolder.h"
+#include "tests/Support/ResourceFolder.h"
 
 namespace Corvane::Testing {
 
-/// Fixture of tests with skeletons and animations. Their files lie in a folder of their own.
-class AnimationTest : public testing::Test {
+/// Fixture of tests with skeletons and animations.
+class AnimationTest : public testing::Test, protected ResourceFolder {
 protected:
     AnimationTest() {
         using namespace EngineCore;
-        EngineEnvironment::Edit().workPath = folder.GetPath().c_str();
         SetCreator<GFXSkeleton>(Resource::kSkeleton);
         SetCreator<AnimClip>(Resource::kAnimClip);
         SetCreator<AnimBank>(Resource::kAnimBank);
@@ -27,15 +24,11 @@ protected:
         for (Resource::Type type : {Resource::kSkeleton, Resource::kAnimClip, Resource::kAnimBank})
             folder.Write(GetPath(type, "x"), "");
     }
-    ~AnimationTest() override { EngineCore::EngineEnvironment::Edit() = {}; }
 
     /// An empty resource that can be saved.
     template <typename T>
     EngineCore::Ref<T> Create(EngineCore::Resource::Type type, const char* name) {
         return EngineCore::Ref<T>::Adopt(static_cast<T*>(factory.CreatePersistantResource(type, name)));
-    }
-    static std::string GetPath(EngineCore::Resource::Type type, const char* name) {
-        return EngineCore::ResourceFactory::GetFilePath(type, name).GetText();
     }
     /// Writes a resource's file: its header, then what the function writes.
     template <typename Write>
@@ -61,17 +54,6 @@ protected:
         return skeleton;
     }
 
-    template <typename T>
-    void SetCreator(EngineCore::Resource::Type type) {
-        factory.SetCreator(type, []() -> EngineCore::Resource* {
-            T* resource = nullptr;
-            T::Create(&resource);
-            return resource;
-        });
-    }
-
-    const TemporaryFolder folder;
-    EngineCore::ResourceFactory factory;
     LogCapture log;
 };
 

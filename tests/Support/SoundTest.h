@@ -14,13 +14,11 @@
 #include <vector>
 
 #include "EngineCore/HighLevel/Sound/SoundBank.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
-#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 #include "EngineCore/LowLevel/Sound/SNDMusic.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/ResourceFolder.h"
 #include "tests/Support/SoundFiles.h"
-#include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane::Testing {
 
@@ -110,24 +108,17 @@ private:
 };
 
 /// Fixture of tests with the sound device and resources.
-class SoundTest : public testing::Test, protected SoundOutput {
+class SoundTest : public testing::Test, protected SoundOutput, protected ResourceFolder {
 protected:
     SoundTest() {
         using namespace EngineCore;
-        EngineEnvironment::Edit().workPath = folder.GetPath().c_str();
         SetCreator<SNDSound>(Resource::kSound);
         SetCreator<SNDMusic>(Resource::kMusic);
         SetCreator<SoundBank>(Resource::kSoundBank);
         EXPECT_TRUE(device.Init());
     }
-    ~SoundTest() override {
-        Shutdown();
-        EngineCore::EngineEnvironment::Edit() = {};
-    }
+    ~SoundTest() override { Shutdown(); }
 
-    static std::string GetPath(EngineCore::Resource::Type type, const char* name) {
-        return EngineCore::ResourceFactory::GetFilePath(type, name).GetText();
-    }
     /// Loads a resource from a file with this content.
     template <typename T>
     EngineCore::Ref<T> Load(EngineCore::Resource::Type type, const char* name, const std::string& content) {
@@ -141,20 +132,8 @@ protected:
         return Load<EngineCore::SNDMusic>(EngineCore::Resource::kMusic, name, content);
     }
 
-    const TemporaryFolder folder;
     LogCapture log;
-    EngineCore::ResourceFactory factory;
     EngineCore::SNDDevice device;
-
-private:
-    template <typename T>
-    void SetCreator(EngineCore::Resource::Type type) {
-        factory.SetCreator(type, []() -> EngineCore::Resource* {
-            T* resource = nullptr;
-            T::Create(&resource);
-            return resource;
-        });
-    }
 };
 
 }  // namespace Corvane::Testing

@@ -3,20 +3,18 @@
 #include <cstring>
 #include <string>
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureClip.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureCube.h"
-#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "tests/EngineCore/LowLevel/Graphics/GFXDevice/TestProgram.h"
 #include "tests/Support/DeviceTest.h"
-#include "tests/Support/TemporaryFolder.h"
+#include "tests/Support/ResourceFolder.h"
 
 namespace Corvane::Testing {
 
-/// Fixture of tests that load textures and look at them. Files are read and written in a folder of their own.
-class TextureTest : public DeviceTest {
+/// Fixture of tests that load textures and look at them.
+class TextureTest : public DeviceTest, protected ResourceFolder {
 public:
     enum Channels { kColors, kAlpha };
 
@@ -28,17 +26,6 @@ protected:
         SetCreator<GFXTextureCube>(Resource::kTextureCube);
         SetCreator<GFXRenderMap>(Resource::kRenderMap);
         SetCreator<GFXPixelMap>(Resource::kPixelMap);
-        EngineEnvironment::Edit().workPath = folder.GetPath().c_str();
-    }
-    ~TextureTest() override { EngineCore::EngineEnvironment::Edit() = {}; }
-
-    template <typename T>
-    void SetCreator(EngineCore::Resource::Type type) {
-        factory.SetCreator(type, []() -> EngineCore::Resource* {
-            T* resource = nullptr;
-            T::Create(&resource);
-            return resource;
-        });
     }
 
     /// Null when it can't be loaded.
@@ -91,9 +78,6 @@ protected:
         device->DrawPrimitives();
         return ReadPixels(0, 0, width, height);
     }
-
-    const TemporaryFolder folder;
-    EngineCore::ResourceFactory factory;
 };
 
 }  // namespace Corvane::Testing

@@ -8,6 +8,15 @@
 
 namespace Corvane::EngineCore {
 
+/// Begins the message that calls a handler. `report` and the prefix are those of `MoreArguments::PushTo`.
+inline MessageManager& BeginEvent(Game& game, const char* event, const MoreArguments& arguments,
+                                  void (*report)(int category, const char* text), const char* prefix = "") {
+    MessageManager& messages = *game.GetMessageManager();
+    messages.PushMessageArgument(event);
+    arguments.PushTo(messages, report, prefix);
+    return messages;
+}
+
 inline uint32_t GetAIModelCount(const AIController& controller) {
     return controller.GetAIInstances().GetCount();
 }

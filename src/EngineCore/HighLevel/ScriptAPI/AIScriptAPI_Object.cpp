@@ -205,17 +205,13 @@ Vector3 Convert(const Object* object, Vector3 v, uint32_t from, uint32_t to) {
 // AI models.
 
 void SendEvent(Game& game, Object& object, const char* model, const char* event, MoreArguments arguments) {
-    MessageManager& messages = *game.GetMessageManager();
-    messages.PushMessageArgument(event);
-    arguments.PushTo(messages, Log::Error, "object.sendEvent ( ) : ");
-    messages.SendAIMessage(&object, model, MessageManager::kObjectEvent);
+    BeginEvent(game, event, arguments, Log::Error, "object.sendEvent ( ) : ")
+        .SendAIMessage(&object, model, MessageManager::kObjectEvent);
 }
 void PostEvent(Game& game, Object& object, float delay, const char* model, const char* event,
                MoreArguments arguments) {
-    MessageManager& messages = *game.GetMessageManager();
-    messages.PushMessageArgument(event);
-    arguments.PushTo(messages, Log::Error);
-    messages.PostAIMessage(&object, model, MessageManager::kObjectEvent, delay);
+    BeginEvent(game, event, arguments, Log::Error)
+        .PostAIMessage(&object, model, MessageManager::kObjectEvent, delay);
 }
 
 bool AddAIModel(Object& object, const NamedResource<AIModel, Resource::kAIModel>& model) {

@@ -3,11 +3,11 @@
 #include <cfloat>
 #include <cmath>
 
-#include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIModelFunctions.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI_Scene.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -154,23 +154,19 @@ Object* CombineGroup(Scene& scene, Object& group, Game& game) {
 // Events.
 
 void SendToAllUsers(Scene& scene, const char* model, const char* event, MoreArguments arguments, Game& game) {
-    MessageManager& messages = *game.GetMessageManager();
-    messages.PushMessageArgument(event);
-    arguments.PushTo(messages, Log::Warning);
-    messages.SendAIMessage(&scene, model, MessageManager::kSceneUsersEvent);
+    BeginEvent(game, event, arguments, Log::Warning)
+        .SendAIMessage(&scene, model, MessageManager::kSceneUsersEvent);
 }
 
 void SendToAllObjects(const Scene& scene, const String& model, const char* event, MoreArguments arguments,
                       Game& game) {
     const bool isForAll = model == "*";
-    MessageManager& messages = *game.GetMessageManager();
     for (Object* object : scene.GetControllerObjectList(Object::kStatusAIController)) {
         for (const Ref<AIInstance>& instance : object->GetAIController()->GetAIInstances()) {
             const AIModel& candidate = *instance->GetModel();
             if (isForAll ? !candidate.GetHandler(event) : candidate.GetName() != model) continue;
-            messages.PushMessageArgument(event);
-            arguments.PushTo(messages, Log::Warning);
-            messages.SendAIMessage(object, candidate.GetLuaName().GetText(), MessageManager::kObjectEvent);
+            BeginEvent(game, event, arguments, Log::Warning)
+                .SendAIMessage(object, candidate.GetLuaName().GetText(), MessageManager::kObjectEvent);
         }
     }
 }

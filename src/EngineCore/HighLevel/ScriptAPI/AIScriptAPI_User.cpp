@@ -23,17 +23,12 @@ String GetSceneName(const GamePlayer& user) {
 }
 
 void SendEvent(Game& game, GamePlayer& user, const char* model, const char* event, MoreArguments arguments) {
-    MessageManager& messages = *game.GetMessageManager();
-    messages.PushMessageArgument(event);
-    arguments.PushTo(messages, Log::Warning);
-    messages.SendAIMessage(&user, model, MessageManager::kUserEvent);
+    BeginEvent(game, event, arguments, Log::Warning).SendAIMessage(&user, model, MessageManager::kUserEvent);
 }
 void PostEvent(Game& game, GamePlayer& user, float delay, const char* model, const char* event,
                MoreArguments arguments) {
-    MessageManager& messages = *game.GetMessageManager();
-    messages.PushMessageArgument(event);
-    arguments.PushTo(messages, Log::Warning);
-    messages.PostAIMessage(&user, model, MessageManager::kUserEvent, delay);
+    BeginEvent(game, event, arguments, Log::Warning)
+        .PostAIMessage(&user, model, MessageManager::kUserEvent, delay);
 }
 
 /// Those of other users are at their devices.
