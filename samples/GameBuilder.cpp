@@ -1,4 +1,5 @@
-// corvane-game-builder SOURCES FOLDER: makes of Lua files the folder of a game, which corvane-pack packs.
+// Each game has a builder, with its own content in it. With SOURCES FOLDER, it makes the folder of the game,
+// which corvane-pack packs.
 //
 // The game is named after the folder of its sources. Each Lua file there is an AI model: Main.lua that of the
 // user, the others those of objects. This is Main.lua:
@@ -144,7 +145,7 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
 
 int main(int argc, char** argv) {
     if (argc != 3 || !std::filesystem::is_directory(argv[1])) {
-        std::fprintf(stderr, "usage: corvane-game-builder SOURCES FOLDER\n");
+        std::fprintf(stderr, "usage: %s SOURCES FOLDER\n", argv[0]);
         return 2;
     }
     Kernel* kernel = Kernel::GetInstance();
@@ -152,6 +153,6 @@ int main(int argc, char** argv) {
     kernel->SetWorkPath(argv[2]);
     const bool succeeded = BuildGame(std::filesystem::canonical(argv[1]), kernel->GetWorkPath());
     kernel->Shutdown();
-    if (!succeeded) std::fprintf(stderr, "corvane-game-builder: '%s' could not be built\n", argv[1]);
+    if (!succeeded) std::fprintf(stderr, "The game '%s' could not be built\n", argv[1]);
     return succeeded ? 0 : 1;
 }

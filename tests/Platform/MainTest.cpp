@@ -51,7 +51,7 @@ TEST_F(MainTest, SaysInOneSentenceWhatIsWrong) {
 TEST_F(MainTest, GoesOnWithoutWhatIsDamaged) {
     std::filesystem::copy_file(CORVANE_SAMPLE_PACK, m_folder / "VRNMain.qmk");
     std::string pack = m_folder.Read("VRNMain.qmk");
-    // Within its last file, a script.
+    // Within its last file, the scene.
     pack[pack.size() - 30] ^= 1;
     m_folder.Write("VRNMain.qmk", pack);
     m_folder.Write("data/corvane/VRNClient.cfg", "noise");

@@ -110,14 +110,14 @@ std::optional<Ref<Resource>> FindMap(const String& name, uint8_t type);
 /// Null unless the map is a movie.
 GFXMovie* GetMovie(const GFXTextureMap& map);
 
-// For colours whose alpha scripts set on its own.
-
 /// A point that is given in one of a node's spaces, as it is in the node.
 inline Vector3 ToLocal(const Transform& transform, Vector3 point, Space space) {
     if (space == Space::kGlobal) transform.GlobalToLocal(point, true, true, true, true);
     if (space == Space::kParent) transform.ParentToLocal(point, true, true, true, true);
     return point;
 }
+
+// For colours whose alpha scripts set on its own.
 
 inline void SetRGB(GFXColor& color, GFXColor rgb) {
     color.value = (rgb.value & 0xFFFFFF00) | color.GetAlpha();
