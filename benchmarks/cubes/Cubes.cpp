@@ -122,7 +122,7 @@ int main() {
     Kernel* kernel = Kernel::GetInstance();
     kernel->Init(Kernel::Mode::kRuntime);
     kernel->SetWorkPath(CORVANE_CUBES_FOLDER);
-    kernel->GetGFXDevice()->Init({0, 0, kWidth, kHeight, false, window->GetSDLWindow()});
+    GFXDevice::GetInstance()->Init({0, 0, kWidth, kHeight, false, window->GetSDLWindow()});
     Play(std::atoi(count));
     kernel->Shutdown();
     return 0;

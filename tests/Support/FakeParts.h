@@ -5,6 +5,7 @@
 
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
 #include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Movie/KernelMoviePlayer.h"
 
 namespace Corvane::Testing {
 
@@ -44,7 +45,8 @@ private:
     static constexpr const char* kNames[Kernel::kDeviceCount] = {"input", "sound",  "movie",
                                                                  "video", "camera", "web"};
 
-    class Device : public EngineCore::KernelMoviePlayer {
+    template <typename Base>
+    class Device : public Base {
     public:
         explicit Device(const char* name) : m_name(name) { Note(m_name); }
 
@@ -52,6 +54,15 @@ private:
         void Update() override { Note(m_name); }
         void Pause(bool paused) override { Note(m_name + (paused ? ".pause" : ".resume")); }
         void Reset() override { Note(m_name + ".reset"); }
+
+    private:
+        const std::string m_name;
+    };
+
+    class MoviePlayer : public Device<EngineCore::KernelMoviePlayer> {
+    public:
+        using Device::Device;
+
         EngineCore::Ref<EngineCore::GFXMovie> OpenMovieFile(const EngineCore::String&) override {
             return nullptr;
         }
@@ -63,9 +74,6 @@ private:
         }
         void StopOverlayMovie(EngineCore::Resource*) override { Note("stop"); }
         bool HasOverlayMovieEnded(EngineCore::Resource*) override { return s_hasMovieEnded; }
-
-    private:
-        const std::string m_name;
     };
 
     class Movie : public EngineCore::Resource {
@@ -103,8 +111,14 @@ private:
 
     template <size_t... kIndices>
     static void CreateDevices(std::index_sequence<kIndices...>) {
-        (Kernel::SetDeviceCreator(Kernel::Device(kIndices),
-                                  []() -> EngineCore::KernelDevice* { return new Device(kNames[kIndices]); }),
+        using EngineCore::KernelDevice;
+        (Kernel::SetDeviceCreator(
+             Kernel::Device(kIndices),
+             []() -> KernelDevice* {
+                 using Type =
+                     std::conditional_t<kIndices == Kernel::kMoviePlayer, MoviePlayer, Device<KernelDevice>>;
+                 return new Type(kNames[kIndices]);
+             }),
          ...);
     }
 

@@ -30,7 +30,7 @@ protected:
     void SetUp() override {
         using namespace EngineCore;
         if (!Screen::GetWindow()) GTEST_SKIP() << "No OpenGL ES 2.0 context";
-        GFXDevice* device = Kernel::GetInstance()->GetGFXDevice();
+        GFXDevice* device = GFXDevice::GetInstance();
         ASSERT_TRUE(device->Init({0, 0, Screen::kWidth, Screen::kHeight, false, Screen::GetWindow()}));
         m_renderer.reset(new Renderer(*device));
 

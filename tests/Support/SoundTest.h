@@ -13,9 +13,9 @@
 #include <thread>
 #include <vector>
 
-#include "EngineCore/HighLevel/Sound/SoundBank.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 #include "EngineCore/LowLevel/Sound/SNDMusic.h"
+#include "EngineCore/LowLevel/Sound/SNDSound.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/ResourceFolder.h"
 #include "tests/Support/SoundFiles.h"
@@ -114,7 +114,6 @@ protected:
         using namespace EngineCore;
         SetCreator<SNDSound>(Resource::kSound);
         SetCreator<SNDMusic>(Resource::kMusic);
-        SetCreator<SoundBank>(Resource::kSoundBank);
         EXPECT_TRUE(device.Init());
     }
     ~SoundTest() override { Shutdown(); }

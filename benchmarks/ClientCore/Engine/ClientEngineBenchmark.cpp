@@ -83,7 +83,7 @@ void LoadInSteps(benchmark::State& state) {
         pack->LoadPakFile(CORVANE_QUIET_PACK, gameFile, "gam");
         kernel->GetFileManager()->AddPakFile(pack);
         timer.End("1 pack");
-        kernel->GetGFXDevice()->Init({0, 0, 640, 360, false, GetWindow()->GetSDLWindow()});
+        GFXDevice::GetInstance()->Init({0, 0, 640, 360, false, GetWindow()->GetSDLWindow()});
         timer.End("2 graphics");
         auto game = Ref<Game>::Adopt(kernel->GetGameFactory()->GetGame(GameFactory::GetGameName(gameFile)));
         timer.End("3 game");

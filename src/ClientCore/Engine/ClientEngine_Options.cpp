@@ -10,6 +10,8 @@
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
+#include "EngineCore/LowLevel/Input/INPDevice.h"
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
 namespace Corvane::ClientCore {
 
@@ -42,7 +44,7 @@ void ClientEngine::SetGraphicContainer(const Container& container) {
     if (!container.window) return StopGraphics();
     if (isNewWindow && m_fullscreen) SetFullscreen(true);
     if (m_game) StartGraphics();
-    GFXRenderTarget* target = m_kernel->GetGFXDevice()->GetDefaultRenderTarget();
+    GFXRenderTarget* target = GFXDevice::GetInstance()->GetDefaultRenderTarget();
     if (!target) return;
     target->Resize(ToPixels(container.right - container.left), ToPixels(container.bottom - container.top));
     target->Reposition(ToPixels(container.left), ToPixels(container.top));
@@ -50,7 +52,7 @@ void ClientEngine::SetGraphicContainer(const Container& container) {
 
 void ClientEngine::SetInputContainer(const Container& container) {
     m_inputContainer = container;
-    auto* device = dynamic_cast<KernelInputDevice*>(m_kernel->GetDevice(Kernel::kInputDevice));
+    INPDevice* device = INPDevice::GetInstance();
     if (!device) return;
     device->SetWindow(container.window, ToPixels(container.left), ToPixels(container.top),
                       ToPixels(container.right - container.left), ToPixels(container.bottom - container.top));
@@ -73,10 +75,10 @@ void ClientEngine::ApplyOption(OptionsManager::Option option) {
     const uint32_t value = option < OptionsManager::kOptionCount ? m_options.Get(option) : 0;
     switch (option) {
         case OptionsManager::kBackgroundColor:
-            return m_kernel->GetGFXDevice()->SetClearColor(GFXColor(value << 8 | 0xFF));
+            return GFXDevice::GetInstance()->SetClearColor(GFXColor(value << 8 | 0xFF));
         case OptionsManager::kSoundLevel:
         case OptionsManager::kMusicLevel: {
-            auto* device = dynamic_cast<KernelSoundDevice*>(m_kernel->GetDevice(Kernel::kSoundDevice));
+            SNDDevice* device = SNDDevice::GetInstance();
             const float sounds = float(m_options.Get(OptionsManager::kSoundLevel)) / 100;
             const float musics = float(m_options.Get(OptionsManager::kMusicLevel)) / 100;
             if (device) device->SetVolumes(sounds > 0 || musics > 0, sounds, musics);
@@ -110,7 +112,7 @@ void ClientEngine::SetGameOption(uint32_t option, uint32_t value) {
 }
 
 void ClientEngine::StartGraphics() {
-    GFXDevice& device = *m_kernel->GetGFXDevice();
+    GFXDevice& device = *GFXDevice::GetInstance();
     const Container& area = m_graphicContainer;
     if (device.IsInitialized() || !area.window) return;
     const bool hasStarted =
@@ -123,12 +125,12 @@ void ClientEngine::StartGraphics() {
 void ClientEngine::StopGraphics() {
     // The host may end the window's context next, and nothing of ours must stay there.
     GFXDeviceObject::FreeAll();
-    m_kernel->GetGFXDevice()->Shutdown();
+    GFXDevice::GetInstance()->Shutdown();
 }
 
 void ClientEngine::StartDevices() {
-    if (m_kernel->GetGFXDevice()->IsInitialized())
-        m_kernel->GetGFXDevice()->Reset();
+    if (GFXDevice::GetInstance()->IsInitialized())
+        GFXDevice::GetInstance()->Reset();
     else
         StartGraphics();
 
@@ -186,7 +188,7 @@ void ClientEngine::OnGameOption(uint32_t option, uint32_t value) {
 }
 
 void ClientEngine::CheckRendering() {
-    if (!m_kernel->GetGFXDevice()->IsInitialized() || glGetError() == GL_NO_ERROR) return;
+    if (!GFXDevice::GetInstance()->IsInitialized() || glGetError() == GL_NO_ERROR) return;
     if (++m_renderingErrors != kToleratedRenderingErrors + 1) return;
     SetFullscreen(false);
     const uint32_t level = m_options.Get(OptionsManager::kRenderLevel);

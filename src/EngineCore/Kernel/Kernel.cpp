@@ -7,7 +7,6 @@
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/HUD/HUDCursor.h"
 #include "EngineCore/HighLevel/HUD/HUDTemplate.h"
-#include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Navigation/SceneNavigationManager.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
@@ -70,10 +69,14 @@ void RegisterResourceKinds(ResourceFactory& factory) {
 }  // namespace
 
 Kernel::RendererCreator Kernel::s_rendererCreator = Renderer::Create;
-PlayerInterface::Creator Kernel::s_playerInterfaceCreator = HUDTree::Create;
 
-Kernel::Kernel() = default;
-Kernel::~Kernel() = default;
+Kernel::Kernel() {
+    s_instance = this;
+}
+
+Kernel::~Kernel() {
+    s_instance = nullptr;
+}
 
 Kernel* Kernel::GetInstance() {
     static Kernel kernel;
@@ -151,33 +154,6 @@ void Kernel::WaitForPendingResources() {
         m_resourceFactory->UpdatePendingResources();
         if (m_resourceFactory->HasPendingResources()) Thread::Sleep(1);
     }
-}
-
-KernelMoviePlayer* Kernel::GetMoviePlayer() const {
-    return dynamic_cast<KernelMoviePlayer*>(m_devices[kMoviePlayer].get());
-}
-
-Script* Kernel::GetLastAIErrorScript() const {
-    return m_lastAIErrorScript;
-}
-
-void Kernel::SetLastAIErrorScript(Script* script) {
-    m_lastAIErrorScript = script;
-}
-
-void Kernel::SetWorkPath(const String& path) {
-    String& workPath = EngineEnvironment::Edit().workPath;
-    workPath = path;
-    if (!path.EndsBy("/") && !path.EndsBy("\\")) workPath += '/';
-}
-
-void Kernel::PushPackName(const String& name) {
-    EngineEnvironment::Edit().packNames.Add(name);
-}
-
-void Kernel::PopPackName() {
-    Array<String>& names = EngineEnvironment::Edit().packNames;
-    if (!names.IsEmpty()) names.RemoveAt(names.GetCount() - 1);
 }
 
 bool Kernel::HandleGraphicContextLoss() {

@@ -11,6 +11,8 @@
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/LowLevel/Core/PakFileWriter.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Input/INPDevice.h"
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
 #include "tests/Support/GLTest.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryFolder.h"
@@ -309,13 +311,13 @@ TEST_F(OnlineClientTest, WaitsForDownloads) {
 }
 
 TEST_F(ClientEngineTest, AppliesTheOptions) {
-    class Input : public KernelInputDevice {
+    class Input : public INPDevice {
         bool Init() override { return s_notes += "init ", true; }
         void SetWindow(void*, uint16_t left, uint16_t top, uint16_t width, uint16_t height) override {
             for (int number : {left, top, width, height}) s_notes += std::to_string(number) + " ";
         }
     };
-    class Sound : public KernelSoundDevice {
+    class Sound : public SNDDevice {
         void SetVolumes(float master, float sounds, float musics) override {
             for (float volume : {master, sounds, musics}) s_notes += std::to_string(int(volume * 100)) + " ";
         }
@@ -353,7 +355,7 @@ TEST_F(ClientEngineTest, AppliesTheOptions) {
 TEST_F(ClientEngineTest, OptionsLeaveTheOthersToTheGame) {
     Load(GetPack("First"));
     m_client->SetOption("BackgroundColor", "0x0000FF");
-    Kernel::GetInstance()->GetGFXDevice()->SetClearColor(GFXColor(0xFF0000FF));
+    GFXDevice::GetInstance()->SetClearColor(GFXColor(0xFF0000FF));
     m_client->SetOption("SoundLevel", "70");
     m_client->SetGraphicContainer({GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight});
     m_client->RunOneFrame();

@@ -33,7 +33,7 @@ protected:
         TakeNotes();
     }
     bool InitGraphics() {
-        return GetWindow() && m_kernel->GetGFXDevice()->Init({0, 0, kWidth, kHeight, false, GetWindow()});
+        return GetWindow() && GFXDevice::GetInstance()->Init({0, 0, kWidth, kHeight, false, GetWindow()});
     }
     std::string RunFrame() {
         m_kernel->RunOneFrame();
@@ -168,7 +168,7 @@ TEST_F(KernelTest, AFullFrameRunsInOrder) {
     TakeNotes();
 
     const FrameTimer& timer = m_game->GetFrameTimer();
-    const float oldTime = timer.GetTotalFrameTime(), oldSwapTime = m_kernel->GetGFXDevice()->GetTime();
+    const float oldTime = timer.GetTotalFrameTime(), oldSwapTime = GFXDevice::GetInstance()->GetTime();
     s_onNote = [&](const std::string& text) {
         if (text == "hud.input") {
             messages.PushMessageArgument("onInput");
@@ -178,7 +178,7 @@ TEST_F(KernelTest, AFullFrameRunsInOrder) {
         EXPECT_EQ(m_game->GetObject(id, 0) != nullptr, text != "unload" && text != "finish" && !isDrawing)
             << text;
         EXPECT_EQ(timer.GetTotalFrameTime() > oldTime, isDrawing) << text;
-        EXPECT_EQ(m_kernel->GetGFXDevice()->GetTime() > oldSwapTime, isDrawing) << text;
+        EXPECT_EQ(GFXDevice::GetInstance()->GetTime() > oldSwapTime, isDrawing) << text;
     };
     EXPECT_EQ(RunFrame(),
               "input video stop hud.input User.onUserEnterSession User.onInput User.onTimer preload "

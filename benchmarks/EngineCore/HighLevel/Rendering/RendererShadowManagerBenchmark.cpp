@@ -46,7 +46,7 @@ void DrawPillars(benchmark::State& state) {
     const auto window = Host::Window::Open("Corvane benchmarks", kWidth, kHeight);
     Kernel* kernel = Kernel::GetInstance();
     kernel->Init(Kernel::Mode::kRuntime);
-    GFXDevice* device = kernel->GetGFXDevice();
+    GFXDevice* device = GFXDevice::GetInstance();
     if (!window || !device->Init({0, 0, kWidth, kHeight, false, window->GetSDLWindow()}))
         return state.SkipWithError("no GL");
     {

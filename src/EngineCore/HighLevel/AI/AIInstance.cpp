@@ -4,7 +4,7 @@
 
 #include "EngineCore/HighLevel/AI/AIStack.h"
 #include "EngineCore/HighLevel/Game/Game.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 
 namespace Corvane::EngineCore {
 
@@ -72,7 +72,7 @@ void AIInstance::InvalidateObjectReferences(const Object* object) {
 }
 
 bool AIInstance::Call(const char* function, uint8_t argumentCount, const AIVariable* arguments) {
-    Game* game = Kernel::GetInstance()->GetCurrentGame();
+    Game* game = EngineServices::GetInstance()->GetCurrentGame();
     if (!game || m_removed || s_runningInstances.Add(this) == s_runningInstances.kNone) return false;
 
     AIStack* stack = game->GetAIStack();

@@ -6,7 +6,7 @@
 
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -73,7 +73,7 @@ void AIModel::ComputeLuaNameAndNamespaces() {
 
 bool AIModel::Reload() {
     // The next call of an instance registers the new functions.
-    for (Game* game : Kernel::GetInstance()->GetGameFactory()->GetGames())
+    for (Game* game : EngineServices::GetInstance()->GetGameFactory()->GetGames())
         game->GetAIStack()->UnregisterAIModel(this);
     return Load();
 }

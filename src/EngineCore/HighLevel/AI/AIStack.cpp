@@ -6,7 +6,7 @@
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/External/LUA/LuaChunk.h"
 #include "EngineCore/HighLevel/Object/Object.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -198,7 +198,7 @@ bool AIStack::RunScript(Script* script, const AIModel* model) {
         succeeded = true;
     });
     if (!loaded) Log::Warning(Log::kScripting, "LUA Error ! Unable to load buffer");
-    if (!succeeded) Kernel::GetInstance()->SetLastAIErrorScript(script);
+    if (!succeeded) EngineServices::GetInstance()->SetLastAIErrorScript(script);
     return succeeded;
 }
 

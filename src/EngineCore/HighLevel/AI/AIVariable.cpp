@@ -2,7 +2,7 @@
 
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -102,7 +102,7 @@ bool AIVariable::ObjectReference::IsTo(const Object& object) const {
 
 Object* AIVariable::GetObjectValue() const {
     const ObjectReference reference = GetObjectReference();
-    Game* game = reference.objectID ? Kernel::GetInstance()->GetCurrentGame() : nullptr;
+    Game* game = reference.objectID ? EngineServices::GetInstance()->GetCurrentGame() : nullptr;
     return game ? game->GetObject(reference.objectID, reference.sceneID) : nullptr;
 }
 

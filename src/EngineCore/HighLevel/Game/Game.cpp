@@ -3,7 +3,7 @@
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Model/ObjectModel.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -11,16 +11,16 @@ namespace Corvane::EngineCore {
 namespace {
 
 void PauseDevices(bool paused) {
-    Kernel::GetInstance()->ForEachDevice([paused](KernelDevice& device) { device.Pause(paused); });
+    EngineServices::GetInstance()->ForEachDevice([paused](KernelDevice& device) { device.Pause(paused); });
 }
 
 }  // namespace
 
 Game::Game(const String& name) : m_name(name) {
     CreateEditionData();
-    Kernel* kernel = Kernel::GetInstance();
-    m_aiStack.LoadScriptAPI(kernel->GetScriptAPI());
-    m_aiStack.LoadNativeAPI(kernel->GetNativeAPI());
+    EngineServices* services = EngineServices::GetInstance();
+    m_aiStack.LoadScriptAPI(services->GetScriptAPI());
+    m_aiStack.LoadNativeAPI(services->GetNativeAPI());
 
     m_options[kOptionDynamicShadowsBufferCount] = 4;
     m_options[kOptionDynamicShadowsBufferSize] = 1024;
@@ -32,11 +32,11 @@ Game::Game(const String& name) : m_name(name) {
 }
 
 Game::~Game() {
-    const Kernel::CurrentGame current(this);
+    const EngineServices::CurrentGame current(this);
     Clear();
     while (!m_players.IsEmpty()) DestroyPlayer(m_players.GetKeyAt(0));
     UnregisterAllNativePlugins();
-    if (GameFactory* factory = Kernel::GetInstance()->GetGameFactory()) factory->RemoveGame(this);
+    if (GameFactory* factory = EngineServices::GetInstance()->GetGameFactory()) factory->RemoveGame(this);
 }
 
 void Game::SetPackPath(const String& path) {
@@ -45,7 +45,7 @@ void Game::SetPackPath(const String& path) {
 }
 
 bool Game::Run() {
-    const Kernel::CurrentGame current(this);
+    const EngineServices::CurrentGame current(this);
     if (m_paused) Pause(false);
     if (!m_running) Start();
     return m_running;
@@ -71,7 +71,7 @@ void Game::Start() {
 
 bool Game::Stop() {
     if (!m_running) return false;
-    const Kernel::CurrentGame current(this);
+    const EngineServices::CurrentGame current(this);
     SendOnApplicationMessage("onApplicationWillQuit");
     m_messageManager.FlushAIMessages();
     StopOverlayMovie();
@@ -82,7 +82,7 @@ bool Game::Stop() {
 
 void Game::Pause(bool paused) {
     if (!m_running || paused == m_paused) return;
-    const Kernel::CurrentGame current(this);
+    const EngineServices::CurrentGame current(this);
     if (paused) {
         // No frame delivers it any more.
         SendOnApplicationMessage("onApplicationWillPause");
@@ -96,12 +96,12 @@ void Game::Pause(bool paused) {
 }
 
 void Game::Reset() {
-    const Kernel::CurrentGame current(this);
+    const EngineServices::CurrentGame current(this);
     Clear();
     m_frameTimer.SetTotalFrameTime(0);
     m_frameTimer.SetFrameTimeFactor(1);
     m_aiStack.Reinit();
-    Kernel::GetInstance()->ForEachDevice([](KernelDevice& device) { device.Reset(); });
+    EngineServices::GetInstance()->ForEachDevice([](KernelDevice& device) { device.Reset(); });
 }
 
 void Game::Clear() {

@@ -9,7 +9,7 @@
 #include "EngineCore/HighLevel/Game/GameOptions.h"
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
 #include "EngineCore/HighLevel/Game/MessageManager.h"
-#include "EngineCore/Kernel/FrameRenderer.h"
+#include "EngineCore/HighLevel/Rendering/FrameRenderer.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
 #include "EngineCore/LowLevel/Core/SharedLibrary.h"
 #include "EngineCore/LowLevel/Resource/Resource.h"

@@ -1,6 +1,6 @@
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
 
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 
 namespace Corvane::EngineCore {
 
@@ -11,7 +11,7 @@ GamePlayer::GamePlayer(Game* game) : m_game(game), m_aiController(nullptr, this)
 GamePlayer::~GamePlayer() = default;
 
 bool GamePlayer::CreateHUDTree() {
-    const PlayerInterface::Creator creator = Kernel::GetPlayerInterfaceCreator();
+    const PlayerInterface::Creator creator = EngineServices::GetPlayerInterfaceCreator();
     if (!m_interface && creator) m_interface.reset(creator(this));
     return m_interface != nullptr;
 }

@@ -1,32 +1,30 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 
 #include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
 namespace Corvane::EngineCore {
 
 namespace {
 
-void UpdateDevice(Kernel::Device device) {
-    if (KernelDevice* found = Kernel::GetInstance()->GetDevice(device)) found->Update();
-}
-
 /// The game is heard from where it is seen.
 void PlaceListener(const GamePlayer* user) {
     const Object* camera = user ? user->GetActiveCamera() : nullptr;
-    auto* device = dynamic_cast<KernelSoundDevice*>(Kernel::GetInstance()->GetDevice(Kernel::kSoundDevice));
+    SNDDevice* device = SNDDevice::GetInstance();
     if (camera && device) device->SetListener(camera->GetTransform().ComputeGlobalTranslation());
 }
 
 }  // namespace
 
 void Game::RunOneFrame() {
-    const Kernel::CurrentGame current(this);
+    const EngineServices::CurrentGame current(this);
     TakeRequests();
     if (!m_running) return;
 
-    UpdateDevice(Kernel::kInputDevice);
-    UpdateDevice(Kernel::kVideoDevice);
+    EngineServices& services = *EngineServices::GetInstance();
+    services.UpdateDevice(EngineServices::kInputDevice);
+    services.UpdateDevice(EngineServices::kVideoDevice);
     UpdateOverlayMovie();
     UpdateUsers();
     RouteInput();
@@ -37,8 +35,8 @@ void Game::RunOneFrame() {
     RunCurrentPlayer();
 
     PlaceListener(GetCurrentPlayer());
-    UpdateDevice(Kernel::kSoundDevice);
-    UpdateDevice(Kernel::kMoviePlayer);
+    services.UpdateDevice(EngineServices::kSoundDevice);
+    services.UpdateDevice(EngineServices::kMoviePlayer);
 
     DeleteQueuedObjects();
     const bool hasUnloadedScene = UnloadQueuedScenes();

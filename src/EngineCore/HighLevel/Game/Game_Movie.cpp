@@ -1,7 +1,7 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 
-#include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Movie/KernelMoviePlayer.h"
 
 namespace Corvane::EngineCore {
 
@@ -20,7 +20,7 @@ bool Game::PlayOverlayMovie(const String& name, bool isFile) {
     const auto& playByHost = m_hostCallbacks.playExternalOverlayMovie;
     if (isFile && playByHost && playByHost(name)) {
         m_overlayMovieName = name;
-    } else if (KernelMoviePlayer* player = Kernel::GetInstance()->GetMoviePlayer()) {
+    } else if (KernelMoviePlayer* player = KernelMoviePlayer::GetInstance()) {
         m_overlayMovie = player->PlayOverlayMovie(name, isFile);
         if (m_overlayMovie) m_overlayMovieName = name;
     }
@@ -30,7 +30,7 @@ bool Game::PlayOverlayMovie(const String& name, bool isFile) {
 void Game::StopOverlayMovie() {
     if (m_overlayMovieName.IsEmpty()) return;
     if (m_overlayMovie)
-        Kernel::GetInstance()->GetMoviePlayer()->StopOverlayMovie(m_overlayMovie);
+        KernelMoviePlayer::GetInstance()->StopOverlayMovie(m_overlayMovie);
     else if (m_hostCallbacks.stopOverlayMovie)
         m_hostCallbacks.stopOverlayMovie();
     m_overlayMovie = nullptr;
@@ -40,7 +40,7 @@ void Game::StopOverlayMovie() {
 void Game::UpdateOverlayMovie() {
     if (m_overlayMovieName.IsEmpty()) return;
     const bool isPlaying =
-        m_overlayMovie ? !Kernel::GetInstance()->GetMoviePlayer()->HasOverlayMovieEnded(m_overlayMovie)
+        m_overlayMovie ? !KernelMoviePlayer::GetInstance()->HasOverlayMovieEnded(m_overlayMovie)
                        : m_hostCallbacks.isOverlayMoviePlaying && m_hostCallbacks.isOverlayMoviePlaying();
     if (!isPlaying) StopOverlayMovie();
 }

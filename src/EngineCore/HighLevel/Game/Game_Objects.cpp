@@ -4,7 +4,7 @@
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
@@ -46,7 +46,7 @@ Object* Game::CreateRuntimeObject(ObjectModel* model, uint32_t id) {
         Log::Warning(Log::kDebug, "Trying to create a runtime object without the ID runtime flag... ignored");
         return nullptr;
     }
-    ObjectFactory* factory = Kernel::GetInstance()->GetObjectFactory();
+    ObjectFactory* factory = EngineServices::GetInstance()->GetObjectFactory();
     const auto object = Ref<Object>::Adopt(factory->CreateObject(model, 0));
     if (!object) {
         Log::Warning(Log::kDebug,
@@ -122,7 +122,7 @@ void Game::RemoveRuntimeObject(uint32_t id) {
 }
 
 void Game::ForceObjectModelToBeLoaded(const String& name, bool keep) {
-    ObjectModelFactory* factory = Kernel::GetInstance()->GetObjectModelFactory();
+    ObjectModelFactory* factory = EngineServices::GetInstance()->GetObjectModelFactory();
     Keep(
         m_forcedModels, keep, [&] { return factory->GetObjectModel(name); },
         [&] { return factory->SearchObjectModel(name); });

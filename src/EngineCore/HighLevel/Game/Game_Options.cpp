@@ -3,9 +3,9 @@
 #include <bit>
 #include <iterator>
 
-#include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
 namespace Corvane::EngineCore {
 
@@ -35,10 +35,7 @@ void Game::SetOption(uint32_t option, uint32_t value, bool apply) {
 
 void Game::ApplyOption(uint32_t option) {
     const uint32_t value = m_options[option];
-    Kernel* kernel = Kernel::GetInstance();
-    kernel->ForEachDevice([=](KernelDevice& device) { device.SetOption(option, value); });
-
-    GFXDevice& device = *kernel->GetGFXDevice();
+    GFXDevice& device = *GFXDevice::GetInstance();
     RenderingOptions& rendering = m_renderingOptions;
     switch (option) {
         case kOptionDynamicShadowsQuality:
@@ -74,8 +71,7 @@ void Game::ApplyOption(uint32_t option) {
             rendering.fixedShadowResolution = value != 0;
             return;
         case kOptionAudioMasterVolume:
-            if (auto* sound = dynamic_cast<KernelSoundDevice*>(kernel->GetDevice(Kernel::kSoundDevice)))
-                sound->SetGameVolume(float(value) / 255);
+            if (SNDDevice* sound = SNDDevice::GetInstance()) sound->SetGameVolume(float(value) / 255);
             return;
         case kOptionTexturesAnisotropyLevel:
             if (std::has_single_bit(value) && value <= 16) device.SetAnisotropyLevel(value);
@@ -86,7 +82,7 @@ void Game::ApplyOption(uint32_t option) {
         case kOptionDumpShaders:
             return device.EnableShadersDumping(value != 0);
         default:
-            // The rest is read where it matters, or concerns the host and the devices.
+            // The rest is read where it matters, or concerns the host.
             return;
     }
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
@@ -114,15 +114,15 @@ bool Game::LoadCurrentPlayerEnvironmentVariable(const String& name) {
 }
 
 void Game::SetCurrentPlayerEnvironmentURL(const String& url) {
-    Kernel::GetInstance()->GetNetworkInfos()->environmentURL = url;
+    EngineServices::GetInstance()->GetNetworkInfos()->environmentURL = url;
 }
 
 const String& Game::GetCurrentPlayerEnvironmentURL() const {
-    return Kernel::GetInstance()->GetNetworkInfos()->environmentURL;
+    return EngineServices::GetInstance()->GetNetworkInfos()->environmentURL;
 }
 
 void Game::SetCurrentPlayerEnvironmentMethod(uint8_t method) {
-    Kernel::GetInstance()->GetNetworkInfos()->environmentMethod = method;
+    EngineServices::GetInstance()->GetNetworkInfos()->environmentMethod = method;
 }
 
 }  // namespace Corvane::EngineCore

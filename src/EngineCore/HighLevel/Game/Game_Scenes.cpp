@@ -3,7 +3,7 @@
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -20,7 +20,7 @@ void Game::AddReferencedScene(const String& name, uint32_t flags) {
     if (!FileUtils::StaysInside(name)) {
         return Log::WarningF(Log::kGame, "Scene '%s' lies outside the game", name.GetText());
     }
-    const auto scene = Ref<Scene>::Adopt(Kernel::GetInstance()->GetSceneFactory()->GetScene(name));
+    const auto scene = Ref<Scene>::Adopt(EngineServices::GetInstance()->GetSceneFactory()->GetScene(name));
     if (scene) m_referencedScenes.Add(Crc32::Compute(name.GetText()), {scene, flags});
 }
 
@@ -73,7 +73,7 @@ void Game::SetCurrentPlayerScene(Scene* scene) {
 
 void Game::CreatePlayerObjects(GamePlayer& user, Scene& scene) {
     Object* camera = nullptr;
-    ObjectModelFactory* models = Kernel::GetInstance()->GetObjectModelFactory();
+    ObjectModelFactory* models = EngineServices::GetInstance()->GetObjectModelFactory();
     for (const String& name : m_content.playerMainModels) {
         const auto model = Ref<ObjectModel>::Adopt(models->GetObjectModel(name));
         Object* object = model ? CreateRuntimeObject(model, kNextRuntimeObjectID) : nullptr;

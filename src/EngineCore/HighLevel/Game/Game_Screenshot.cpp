@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -86,7 +86,7 @@ bool Encode(const Picture& picture, const String& extension, Buffer& file) {
 }
 
 bool SaveToTexture(const String& name, const String& fileName, const Buffer& file) {
-    if (!Kernel::GetInstance()->CreateCacheFile(fileName, file)) return false;
+    if (!EngineServices::GetInstance()->CreateCacheFile(fileName, file)) return false;
     Resource* texture = Resource::GetFactory()->SearchResource(Resource::kTexture, name);
     return !texture || texture->Reload();
 }
@@ -94,7 +94,7 @@ bool SaveToTexture(const String& name, const String& fileName, const Buffer& fil
 }  // namespace
 
 bool Game::TakeScreenshot(const String& name, bool toTexture, uint16_t width, uint16_t height) {
-    GFXDevice& device = *Kernel::GetInstance()->GetGFXDevice();
+    GFXDevice& device = *GFXDevice::GetInstance();
     if (!device.IsInitialized() || !GetCurrentPlayer() || !FileUtils::StaysInside(name)) return false;
     if (!toTexture && !m_hostCallbacks.screenshot) return false;
 

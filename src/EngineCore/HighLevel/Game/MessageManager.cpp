@@ -6,7 +6,7 @@
 
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -136,7 +136,7 @@ void MessageManager::UpdateDelayedMessages(float seconds) {
 }
 
 void MessageManager::FlushAIMessages() {
-    const Kernel::CurrentGame current(m_game);
+    const EngineServices::CurrentGame current(m_game);
     // A handler may flush, too: what it has sent has bounced once more.
     const bool isOutermost = !std::exchange(m_isFlushing, true);
     for (uint32_t bounces = isOutermost ? 0 : m_bounces + 1; !m_queue.IsEmpty(); ++bounces)

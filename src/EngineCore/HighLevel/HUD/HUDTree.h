@@ -61,7 +61,7 @@ public:
     HUDTree(const HUDTree&) = delete;
     HUDTree& operator=(const HUDTree&) = delete;
 
-    /// For `Kernel::SetPlayerInterfaceCreator`.
+    /// For `EngineServices::SetPlayerInterfaceCreator`.
     static PlayerInterface* Create(GamePlayer* user) { return new HUDTree(*user); }
     /// The user's tree, or null.
     static HUDTree* Get(const GamePlayer* user);

@@ -3,7 +3,7 @@
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Resource/FileTag.h"
@@ -118,10 +118,10 @@ bool ObjectModel::Reload() {
 }
 
 bool ObjectModel::Load(File& file) {
-    Kernel::GetInstance()->PushPackName(m_name.TrimAfterLastSlash());
+    EngineServices::GetInstance()->PushPackName(m_name.TrimAfterLastSlash());
     FileHeader header;
     const bool isLoaded = LoadHeader(file, header) && Load(file, header.version);
-    Kernel::GetInstance()->PopPackName();
+    EngineServices::GetInstance()->PopPackName();
     return isLoaded;
 }
 

@@ -5,7 +5,7 @@
 #include <functional>
 #include <tuple>
 
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Timer.h"
 

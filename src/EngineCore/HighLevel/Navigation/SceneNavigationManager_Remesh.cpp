@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Timer.h"
 
@@ -61,12 +61,12 @@ void SceneNavigationManager::Remesh() {
     };
     for (const auto& step : kSteps) {
         Log::MessageF(Log::kDebug, "Navigation mesh : %s...", step.begin);
-        Kernel::GetInstance()->RefreshEditorUI();
+        EngineServices::GetInstance()->RefreshEditorUI();
         Timer timer;
         (this->*step.run)();
         timer.Update();
         Log::MessageF(Log::kDebug, "Navigation mesh : %s in %ds", step.end, int(timer.GetElapsed()));
-        Kernel::GetInstance()->RefreshEditorUI();
+        EngineServices::GetInstance()->RefreshEditorUI();
     }
     const size_t nodeSize = m_nodes.GetCount() * (sizeof(Node) + sizeof(Mark));
     const size_t lookupSize = m_lookupTable.GetCount() * sizeof(NodeLookupInfo);

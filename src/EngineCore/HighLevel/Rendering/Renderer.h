@@ -1,5 +1,6 @@
 #pragma once
 
+#include "EngineCore/HighLevel/Rendering/FrameRenderer.h"
 #include "EngineCore/HighLevel/Rendering/RendererBackdrop.h"
 #include "EngineCore/HighLevel/Rendering/RendererEffects.h"
 #include "EngineCore/HighLevel/Rendering/RendererHUDManager.h"
@@ -8,7 +9,6 @@
 #include "EngineCore/HighLevel/Rendering/RendererReflectionManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShadowManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShapes.h"
-#include "EngineCore/Kernel/FrameRenderer.h"
 #include "EngineCore/LowLevel/Graphics/GFXScreenEffects.h"
 
 namespace Corvane::EngineCore {

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "EngineCore/HighLevel/Rendering/FrameRenderer.h"
 #include "EngineCore/HighLevel/Rendering/RendererShadowMap.h"
 #include "EngineCore/HighLevel/Rendering/RendererShapes.h"
-#include "EngineCore/Kernel/FrameRenderer.h"
 #include "EngineCore/LowLevel/Core/Clipper.h"
 
 namespace Corvane::EngineCore {

@@ -8,7 +8,7 @@
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/HighLevel/Scene/SceneOcean.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -36,7 +36,7 @@ Scene::~Scene() {
 }
 
 SceneFactory* Scene::GetFactory() {
-    return Kernel::GetInstance()->GetSceneFactory();
+    return EngineServices::GetInstance()->GetSceneFactory();
 }
 
 bool Scene::SetPersistant(const String& name) {
@@ -64,9 +64,9 @@ SceneOcean* Scene::GetOcean() const {
 void Scene::Clear() {
     RemoveAllPlayers();
     SetActiveCamera(nullptr);
-    Kernel* kernel = Kernel::GetInstance();
-    if (kernel->GetSceneToRenderOnMainRenderTarget() == this)
-        kernel->SetSceneToRenderOnMainRenderTarget(nullptr);
+    EngineServices* services = EngineServices::GetInstance();
+    if (services->GetSceneToRenderOnMainRenderTarget() == this)
+        services->SetSceneToRenderOnMainRenderTarget(nullptr);
 
     for (ScenePart::Kind kind : {ScenePart::kOcean, ScenePart::kLightmaps, ScenePart::kNavigation,
                                  ScenePart::kSectors, ScenePart::kEdition, ScenePart::kSound}) {

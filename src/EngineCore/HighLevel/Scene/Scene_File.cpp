@@ -3,7 +3,7 @@
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Resource/FileTag.h"
@@ -46,11 +46,11 @@ void UpgradeSection(ScenePart::Kind kind, uint8_t version, Buffer& content) {
 }  // namespace
 
 Scene::PackName::PackName(const Scene& scene) {
-    Kernel::GetInstance()->PushPackName(scene.GetName().TrimAfterLastSlash());
+    EngineServices::GetInstance()->PushPackName(scene.GetName().TrimAfterLastSlash());
 }
 
 Scene::PackName::~PackName() {
-    Kernel::GetInstance()->PopPackName();
+    EngineServices::GetInstance()->PopPackName();
 }
 
 bool Scene::Load() {
@@ -241,7 +241,7 @@ bool Scene::LoadPart(File& file, uint8_t version, ScenePart::Kind kind) {
     if (kind == ScenePart::kTerrain && size > 0) CreateTerrain();
 
     const bool isSkipped =
-        isEdition && size > 0 && Kernel::GetInstance()->GetMode() == Kernel::Mode::kRuntime;
+        isEdition && size > 0 && EngineServices::GetInstance()->GetMode() == EngineServices::Mode::kRuntime;
     if (ScenePart* part = GetPart(kind)) {
         if (size > 0) part->Load(file, version);
     } else if (!isSkipped) {

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 
 namespace Corvane::EngineCore {
 
@@ -17,7 +17,7 @@ struct Scene::View {
 };
 
 void Scene::RunOneFrame(float seconds) {
-    if (Kernel::GetInstance()->WillShutdown()) return;
+    if (EngineServices::GetInstance()->WillShutdown()) return;
     if (!m_paused) {
         RunPart(ScenePart::kDynamics, seconds);
         RunObjects(seconds);

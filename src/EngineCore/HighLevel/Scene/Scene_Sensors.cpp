@@ -5,7 +5,7 @@
 #include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/BoxGrid.h"
 
 namespace Corvane::EngineCore {
@@ -54,7 +54,7 @@ bool IsWatching(const ObjectSensorAttributes::Sensor& sensor) {
 }  // namespace
 
 void Scene::UpdateSensors() {
-    Game* game = Kernel::GetInstance()->GetCurrentGame();
+    Game* game = EngineServices::GetInstance()->GetCurrentGame();
     if (!game) return;
     m_sensorPairs.Swap(m_lastSensorPairs);
     m_sensorPairs.RemoveAll(false);

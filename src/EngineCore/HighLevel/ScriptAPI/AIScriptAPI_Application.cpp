@@ -8,7 +8,7 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIModelFunctions.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
 
@@ -24,7 +24,7 @@ struct CurrentUser {
     GamePlayer* operator->() const { return user; }
 };
 std::optional<CurrentUser> ReadArgument(ArgumentType<CurrentUser>, const ScriptCall&, uint32_t&) {
-    const Game* game = Kernel::GetInstance()->GetCurrentGame();
+    const Game* game = EngineServices::GetInstance()->GetCurrentGame();
     GamePlayer* user = game ? game->GetCurrentPlayer() : nullptr;
     if (!user) return {};
     return CurrentUser{user};
@@ -220,7 +220,7 @@ constexpr ScriptFunction kFunctions[] = {
      }},
     {"isModelLoaded", "bLoaded", "sModelName",
      [](const String& name) {
-         return Kernel::GetInstance()->GetObjectModelFactory()->SearchObjectModel(name) != nullptr;
+         return EngineServices::GetInstance()->GetObjectModelFactory()->SearchObjectModel(name) != nullptr;
      }},
     {"isResourceLoaded", "bLoaded", "sResourceName, kResourceType",
      [](const String& name, Resource::Type type) {

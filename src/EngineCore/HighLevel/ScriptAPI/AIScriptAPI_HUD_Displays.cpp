@@ -1,7 +1,8 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI_HUD.h"
 
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Movie/KernelMoviePlayer.h"
 
 // Components that show a movie, a map or a number.
 
@@ -41,7 +42,7 @@ bool SetMovie(HUDElement& component, Ref<GFXMovie> movie) {
 }
 
 Ref<GFXMovie> OpenMovieFile(const String& path) {
-    KernelMoviePlayer* player = Kernel::GetInstance()->GetMoviePlayer();
+    KernelMoviePlayer* player = KernelMoviePlayer::GetInstance();
     return player && FileUtils::StaysInside(path) ? player->OpenMovieFile(path) : nullptr;
 }
 
@@ -50,7 +51,7 @@ Ref<GFXMovie> OpenMovieFile(const String& path) {
 constinit const ScriptFunction kHUDDisplayFunctions[] = {
     {"setMovieClip", "bOK", "hComponent, sMovieName",
      [](HUDElement& component, const String& name) {
-         const String fullName = Kernel::GetInstance()->GetPackName() + name;
+         const String fullName = EngineServices::GetInstance()->GetPackName() + name;
          return SetMovie(component, Resource::GetFactory()->Get<GFXMovie>(Resource::kMovie, fullName));
      }},
     {"setMovieExternalClip", "bOK", "hComponent, sMoviePath",

@@ -9,7 +9,7 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIModelFunctions.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI_Scene.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Ray3.h"
 
@@ -134,7 +134,7 @@ Object* CreateObject(Scene& scene, const String& modelName, Game& game) {
         if (object) object->SetStatus(Object::kStatusVisible, true);
         return AddToScene(scene, object);
     }
-    ObjectModelFactory* models = Kernel::GetInstance()->GetObjectModelFactory();
+    ObjectModelFactory* models = EngineServices::GetInstance()->GetObjectModelFactory();
     const auto model = Ref<ObjectModel>::Adopt(models->GetObjectModel(BuildFullResourceName(modelName)));
     return model ? AddToScene(scene, game.CreateRuntimeObject(model, Game::kNextRuntimeObjectID)) : nullptr;
 }

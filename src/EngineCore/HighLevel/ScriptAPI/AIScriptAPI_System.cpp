@@ -1,7 +1,7 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/SystemUtils.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
@@ -62,9 +62,9 @@ Resolution GetCurrentResolution() {
 
 uint32_t GetClientType() {
     enum { kStandalone, kEmbedded, kEditor };
-    const Kernel* kernel = Kernel::GetInstance();
-    if (kernel->GetMode() != Kernel::Mode::kRuntime) return kEditor;
-    return kernel->IsEmbedded() ? kEmbedded : kStandalone;
+    const EngineServices* services = EngineServices::GetInstance();
+    if (services->GetMode() != EngineServices::Mode::kRuntime) return kEditor;
+    return services->IsEmbedded() ? kEmbedded : kStandalone;
 }
 
 // The time; 0 when it isn't known.
@@ -86,7 +86,7 @@ uint32_t GetTimeOfDay() {
 // Where the device is.
 
 LocationManager& GetLocation() {
-    return *Kernel::GetInstance()->GetLocationManager();
+    return *EngineServices::GetInstance()->GetLocationManager();
 }
 
 bool EnableLocation(bool enable) {
@@ -136,10 +136,11 @@ bool FindDirectories(AIVariable::Table& result, String folder) {
 
 /// Of the kernel, which passes it on to the host.
 template <auto kMethod>
-constexpr auto AskHost = [](const String& uri) { return (Kernel::GetInstance()->*kMethod)(uri); };
+constexpr auto AskHost = [](const String& uri) { return (EngineServices::GetInstance()->*kMethod)(uri); };
 template <auto kMethod>
-constexpr auto AskHostTwice =
-    [](const String& uri, const String& more) { return (Kernel::GetInstance()->*kMethod)(uri, more); };
+constexpr auto AskHostTwice = [](const String& uri, const String& more) {
+    return (EngineServices::GetInstance()->*kMethod)(uri, more);
+};
 
 constexpr ScriptFunction kFunctions[] = {
     {"getOSType", "kType", "", Call<SystemUtils::GetType>},
@@ -184,17 +185,18 @@ constexpr ScriptFunction kFunctions[] = {
 
     {"hasPersistentStorageManager", "bYes", "", Call<FileUtils::HasPersistentPoolManager>},
     {"openPersistentStorageManager", "bOK", "", Call<FileUtils::StartPersistentPoolManager>},
-    {"openURL", "", "sURL, sTarget", AskHostTwice<&Kernel::OpenURL>, "Call this function to open an URL."},
+    {"openURL", "", "sURL, sTarget", AskHostTwice<&EngineServices::OpenURL>,
+     "Call this function to open an URL."},
     {"getHomeDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserHomeDirectory>},
     {"getDocumentsDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserDocumentsDirectory>},
     {"getPicturesDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserPicturesDirectory>},
     {"findFiles", "bFound", "tResult, sDirectory, sFilter", Call<FindFiles>},
     {"findDirectories", "bFound", "tResult, sDirectory",
      [](AIVariable::Table& result, const String& folder) { return FindDirectories(result, folder); }},
-    {"install", "", "sPackURI", AskHost<&Kernel::Install>},
-    {"isInstalled", "bYes", "sPackURI", AskHost<&Kernel::IsInstalled>},
-    {"getInstallationStatus", "nStatus", "sPackURI", AskHost<&Kernel::GetInstallationStatus>},
-    {"launch", "bOK", "sPackURI, sConfURI", AskHostTwice<&Kernel::Launch>},
+    {"install", "", "sPackURI", AskHost<&EngineServices::Install>},
+    {"isInstalled", "bYes", "sPackURI", AskHost<&EngineServices::IsInstalled>},
+    {"getInstallationStatus", "nStatus", "sPackURI", AskHost<&EngineServices::GetInstallationStatus>},
+    {"launch", "bOK", "sPackURI, sConfURI", AskHostTwice<&EngineServices::Launch>},
     {"getLanguage", "", "", [] { return SystemUtils::GetLanguage(); }, kInternal},
 };
 

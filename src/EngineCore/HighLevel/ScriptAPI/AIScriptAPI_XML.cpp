@@ -1,8 +1,8 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/HighLevel/XML/XMLObject.h"
-#include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -63,16 +63,16 @@ String GetCacheFile(const XMLObject& xml) {
 bool Send(const XMLObject& xml, const String& uri) {
     Buffer text;
     xml.DumpToBuffer(text);
-    Kernel* kernel = Kernel::GetInstance();
+    EngineServices* services = EngineServices::GetInstance();
     const String file = GetCacheFile(xml);
-    return kernel->CreateCacheFile(file, text) && kernel->SendCacheFile(file, uri);
+    return services->CreateCacheFile(file, text) && services->SendCacheFile(file, uri);
 }
 
 bool Receive(const XMLObject& xml, const String& uri, const String& header) {
-    Kernel* kernel = Kernel::GetInstance();
+    EngineServices* services = EngineServices::GetInstance();
     const String file = GetCacheFile(xml);
-    if (!kernel->CreateCacheFile(file, Buffer())) return false;
-    kernel->AddCacheFile(file, uri, header, false);
+    if (!services->CreateCacheFile(file, Buffer())) return false;
+    services->AddCacheFile(file, uri, header, false);
     return true;
 }
 
@@ -81,7 +81,7 @@ float GetReceiveStatus(XMLObject& xml) {
     constexpr int kParserCategory = 102;
     constexpr float kArrived = 1, kNoXML = -3;
     const String file = GetCacheFile(xml);
-    const float status = Kernel::GetInstance()->GetCacheFileStatus(file);
+    const float status = EngineServices::GetInstance()->GetCacheFileStatus(file);
     if (status != kArrived || xml.CreateFromFile(file)) return status;
     const XMLDoc& document = xml.GetDocument();
     Log::WarningF(kParserCategory, "Parse XML failed : %s",
@@ -145,7 +145,9 @@ constexpr ScriptFunction kFunctions[] = {
     {"send", "bOK", "hXML, sURI", Call<Send>},
     {"receive", "bOK", "hXML, sURI, sOptionalHeader", Call<Receive>},
     {"getSendStatus", "nStatus", "hXML",
-     [](const XMLObject& xml) { return Kernel::GetInstance()->GetCacheFileSendStatus(GetCacheFile(xml)); },
+     [](const XMLObject& xml) {
+         return EngineServices::GetInstance()->GetCacheFileSendStatus(GetCacheFile(xml));
+     },
      Else<-1>},
     {"getReceiveStatus", "nStatus", "hXML", Call<GetReceiveStatus>, Else<-1>},
 };

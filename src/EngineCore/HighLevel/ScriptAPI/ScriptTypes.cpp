@@ -2,7 +2,7 @@
 
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXMovie.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureMap.h"
@@ -108,7 +108,7 @@ void MoreArguments::PushTo(MessageManager& messages, void (*report)(int category
 }
 
 HUDTree* GetCurrentHUDTree() {
-    const Game* game = Kernel::GetInstance()->GetCurrentGame();
+    const Game* game = EngineServices::GetInstance()->GetCurrentGame();
     return game ? HUDTree::Get(game->GetCurrentPlayer()) : nullptr;
 }
 
@@ -118,7 +118,7 @@ HUDTree* ReadArgument(ArgumentType<HUDTree&>, const ScriptCall& call, uint32_t& 
 }
 
 Game* ReadArgument(ArgumentType<Game&>, const ScriptCall&, uint32_t&) {
-    return Kernel::GetInstance()->GetCurrentGame();
+    return EngineServices::GetInstance()->GetCurrentGame();
 }
 
 AIInstance* ReadArgument(ArgumentType<AIInstance&>, const ScriptCall&, uint32_t&) {

@@ -64,12 +64,6 @@ bool Matrix44::SetInverse(const Matrix44& source) {
     return true;
 }
 
-Matrix44 Matrix44::GetTransposed() const {
-    Matrix44 result;
-    for (int i = 0; i < 16; ++i) result.m[i] = m[i % 4 * 4 + i / 4];
-    return result;
-}
-
 void Matrix44::CreateRotation(const Quaternion& q) {
     const float squaredLength = q.Dot(q);
     const float k = squaredLength > 0 ? 2 / squaredLength : 0;

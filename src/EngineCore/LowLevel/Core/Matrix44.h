@@ -24,7 +24,6 @@ struct Matrix44 {
     /// Unchanged, with the result false, when there is no inverse.
     bool Invert() { return SetInverse(*this); }
     bool SetInverse(const Matrix44& source);
-    Matrix44 GetTransposed() const;
 
     void CreateRotation(const Quaternion& rotation);
     /// Scale first, then rotation, then translation.

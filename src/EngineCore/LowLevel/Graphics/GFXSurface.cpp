@@ -1,14 +1,8 @@
 #include "EngineCore/LowLevel/Graphics/GFXSurface.h"
 
-#include <bit>
-
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
 namespace Corvane::EngineCore {
-
-bool GFXSurface::IsPowerOfTwo() const {
-    return std::has_single_bit(m_width) && std::has_single_bit(m_height);
-}
 
 bool GFXSurface::HasAlpha() const {
     switch (m_format) {

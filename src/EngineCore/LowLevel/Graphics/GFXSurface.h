@@ -28,7 +28,6 @@ public:
     uint8_t GetMipCount() const { return m_mipCount; }
     /// The GL name of the texture or render buffer, 0 for none.
     uint32_t GetDeviceTexture() const { return m_deviceTexture; }
-    bool IsPowerOfTwo() const;
     bool HasAlpha() const;
 
     /// Replaces what was there. The levels lie one after the other in the texels; without texels, they are

@@ -76,7 +76,6 @@ Ref<GFXVertexBuffer> GFXVertexBuffer::CreateSelection(const Array<uint32_t>& ver
     if (!selection || !selection->AllocData(vertices.GetCount(), m_stride)) return {};
     std::copy_n(m_offsets, kComponentCount, selection->m_offsets);
     selection->m_skinningMaxWeights = m_skinningMaxWeights;
-    selection->m_lightMapSet = m_lightMapSet;
     selection->m_fixedPoint = m_fixedPoint;
     if (vertices.IsEmpty() || !selection->Lock(kWrite)) return selection;
     uint8_t* target = selection->GetLocked();

@@ -84,10 +84,6 @@ public:
     /// Puts the strongest weights first.
     void OptimizeSkinningData();
 
-    /// Which texture coordinates belong to the light map: 0, 1 or 2.
-    uint8_t GetLightMapSet() const { return m_lightMapSet; }
-    void SetLightMapSet(uint8_t set) { m_lightMapSet = set; }
-
     /// Whether any colour is not black, and any alpha not 255.
     void AnalyzeColorValues(bool& hasColor, bool& hasAlpha) const;
     void FlipTexCoords(bool flipU, bool flipV);
@@ -98,7 +94,6 @@ public:
     bool ChangeVertexFormat(VertexFormat format);
     /// Converts floats to 16.16 fixed point, and back.
     void SetUseFixedPointValues(bool fixedPoint);
-    bool UsesFixedPointValues() const { return m_fixedPoint; }
 
     /// Whether two vertices are near enough to be welded.
     bool Compare(uint32_t a, uint32_t b) const;
@@ -119,7 +114,6 @@ private:
 
     VertexFormat m_format;
     uint8_t m_skinningMaxWeights = 4;
-    uint8_t m_lightMapSet = 0;
     bool m_fixedPoint = false;
     int8_t m_offsets[kComponentCount];
     uint32_t m_drawFirst = 0;

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "EngineCore/Kernel/KernelDevice.h"
 #include "EngineCore/LowLevel/Core/BitField256.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
+#include "EngineCore/LowLevel/Core/KernelDevice.h"
 #include "EngineCore/LowLevel/Core/Queue.h"
 #include "EngineCore/LowLevel/Core/Vector2.h"
 #include "EngineCore/LowLevel/Core/Vector3.h"
@@ -17,7 +17,7 @@ namespace Corvane::EngineCore {
 ///
 /// Positions go from -1 to 1 with y upwards, on the screen as the user sees it. A mouse counts as the first
 /// finger, whichever of its buttons is down.
-class INPDevice final : public KernelInputDevice, public Allocated<Memory::kGeneral> {
+class INPDevice : public KernelDevice, public Allocated<Memory::kGeneral> {
 public:
     /// Letters and digits follow their first ones. Most keys between the named ones are signs.
     enum Key : uint8_t {
@@ -70,8 +70,9 @@ public:
     /// Null when there is none.
     static INPDevice* GetInstance() { return s_instance; }
 
-    /// Takes an `SDL_Window`; without one, there is no input.
-    void SetWindow(void* window, uint16_t left, uint16_t top, uint16_t width, uint16_t height) override;
+    /// Takes an `SDL_Window`; without one, there is no input. Positions are told within the rectangle, which
+    /// is in pixels.
+    virtual void SetWindow(void* window, uint16_t left, uint16_t top, uint16_t width, uint16_t height);
     void Update() override;
     /// What is pressed meanwhile doesn't count; what is released does.
     void Pause(bool paused) override { m_isPaused = paused; }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "EngineCore/LowLevel/Core/Unicode.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "EngineCore/Kernel/KernelDevice.h"
+#include "EngineCore/LowLevel/Core/KernelDevice.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Core/Thread.h"
 #include "EngineCore/LowLevel/Sound/SNDChannel.h"
@@ -11,7 +11,7 @@ class SNDMusic;
 class SNDSound;
 
 /// The sound output. Without a sound card nothing plays, and the game goes on.
-class SNDDevice final : public KernelSoundDevice, public Allocated<Memory::kSounds> {
+class SNDDevice : public KernelDevice, public Allocated<Memory::kSounds> {
 public:
     /// How many sounds are heard at once, beside the music.
     static constexpr uint32_t kMaxSounds = 31;
@@ -34,9 +34,12 @@ public:
     void Shutdown() override;
     void Update() override;
     void Reset() override;
-    void SetVolumes(float master, float sounds, float musics) override;
-    void SetGameVolume(float volume) override { m_gameVolume = Math::Saturate(volume); }
-    void SetListener(const Vector3& position) override { m_listener = position; }
+    /// What the player's options say, from 0 to 1.
+    virtual void SetVolumes(float master, float sounds, float musics);
+    /// How loud the game wants to be among that, from 0 to 1.
+    void SetGameVolume(float volume) { m_gameVolume = Math::Saturate(volume); }
+    /// Where the game is heard from.
+    void SetListener(const Vector3& position) { m_listener = position; }
 
     // These give null when there is nothing to play or no channel is free.
 

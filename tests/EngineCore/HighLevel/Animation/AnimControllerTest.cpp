@@ -7,14 +7,14 @@
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkinningData.h"
-#include "tests/Support/MeshTest.h"
+#include "tests/Support/AnimationTest.h"
 
 namespace Corvane::EngineCore {
 namespace {
 
 using Testing::IsNear;
 
-class AnimControllerTest : public Testing::MeshTest {
+class AnimControllerTest : public Testing::AnimationTest {
 protected:
     using Mode = AnimController::PlaybackMode;
 

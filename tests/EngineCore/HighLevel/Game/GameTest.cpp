@@ -312,7 +312,7 @@ TEST_F(GameTest, OptionsReachTheirParts) {
     EXPECT_EQ(log.Take().size(), 2u);
     EXPECT_FALSE(get(kOptionHardwareOcclusion, 0).occlusionCulling);
 
-    GFXDevice& device = *Kernel::GetInstance()->GetGFXDevice();
+    GFXDevice& device = *GFXDevice::GetInstance();
     device.EditCapabilities().maxAnisotropy = 8;
     for (const auto& [level, most] : {std::pair(4u, 4u), {5, 4}, {16, 8}}) {
         m_game->SetOption(kOptionTexturesAnisotropyLevel, level, true);

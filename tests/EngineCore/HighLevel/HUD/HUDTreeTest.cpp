@@ -28,7 +28,7 @@ protected:
         GLTest::SetUp();
         m_kernel->Init(Kernel::Mode::kRuntime);
         const GFXDevice::Window window = {0, 0, kWidth, kHeight, false, GetWindow()};
-        if (!GetWindow() || !m_kernel->GetGFXDevice()->Init(window)) GTEST_SKIP();
+        if (!GetWindow() || !GFXDevice::GetInstance()->Init(window)) GTEST_SKIP();
         m_game = Ref<Game>::Adopt(m_kernel->GetGameFactory()->CreateGame("Test"));
     }
     void TearDown() override {
@@ -317,7 +317,7 @@ TEST_F(HUDViewportTest, AspectInvariantComponentsStaySquare) {
 
     for (const auto& [rotation, ratio] :
          {std::pair(0, 4 / 3.0f), {90, 0.75f}, {180, 4 / 3.0f}, {-90, 0.75f}}) {
-        m_kernel->GetGFXDevice()->SetViewportRotation(int16_t(rotation));
+        GFXDevice::GetInstance()->SetViewportRotation(int16_t(rotation));
         tree.RunOneFrame(0);
         EXPECT_FLOAT_EQ(tree.GetViewportAspectRatio(), ratio);
         EXPECT_FLOAT_EQ(tree.GetViewportInverseAspectRatio(), 1 / ratio);

@@ -241,7 +241,7 @@ TEST_F(RendererEffectsTest, RibbonsRepeatTexturesOfAnySize) {
     const uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255};
     texture->CreateColor32(1, 3, GFXTexture::kStatic, texels);
     // As on a simple GPU.
-    Kernel::GetInstance()->GetGFXDevice()->FindTextureState(texture->GetDeviceTexture())->canWrap = false;
+    GFXDevice::GetInstance()->FindTextureState(texture->GetDeviceTexture())->canWrap = false;
     trail->texture = texture;
     Object* kite = AddVisible(Object::kTypeSfx, {});
     kite->GetSfxAttributes()->CreatePolygonTrail(trail)->anchors[1] = {0, 1, 0};

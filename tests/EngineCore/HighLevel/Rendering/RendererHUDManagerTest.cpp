@@ -203,7 +203,7 @@ TEST_F(RendererHUDManagerTest, KnowsWhatItCovers) {
         HUDElement* panel = AddElement(Type::kTypeContainer, {0, 0}, {2, 2});
         panel->backgroundColor = GFXColor(0x800000FF);
         row.change(*panel);
-        RendererHUDManager manager(*Kernel::GetInstance()->GetGFXDevice());
+        RendererHUDManager manager(*GFXDevice::GetInstance());
         EXPECT_FALSE(manager.IsEntireScreenCovered());
         manager.DrawTree(m_tree);
         EXPECT_EQ(manager.IsEntireScreenCovered(), row.isCovered);

@@ -122,7 +122,7 @@ TEST_F(RendererOceanTest, MirrorsWhatStandsInIt) {
 
     // It also stands in a lost context, and on a screen that is turned.
     Kernel::GetInstance()->HandleGraphicContextLoss();
-    GFXDevice& device = *Kernel::GetInstance()->GetGFXDevice();
+    GFXDevice& device = *GFXDevice::GetInstance();
     PlaceCamera({0, 2, 10}, {0, 0, 0});
     for (const int16_t rotation : {90, 180, -90, 0}) {
         SCOPED_TRACE(rotation);

@@ -135,7 +135,7 @@ TEST_F(RendererShadowManagerTest, CostsNothingWithoutShadows) {
 TEST_F(RendererShadowManagerTest, SmallGPUsDoWithoutShadows) {
     AddFloor();
     AddCard();
-    GFXDevice& device = *Kernel::GetInstance()->GetGFXDevice();
+    GFXDevice& device = *GFXDevice::GetInstance();
     // Enough for the floor in the sun.
     Testing::SetMaxUniforms(8);
     EXPECT_EQ(At(Draw(), 2.5f, 0), '-');

@@ -328,7 +328,7 @@ TEST_F(RendererTest, DrawsIntoRenderMaps) {
     // Some devices can only draw on the screen, and copy it.
     for (bool isDirect : {true, false}) {
         SCOPED_TRACE(isDirect);
-        Kernel::GetInstance()->GetGFXDevice()->EditCapabilities().renderToTexture = isDirect;
+        GFXDevice::GetInstance()->EditCapabilities().renderToTexture = isDirect;
         GFXRenderMap* map;
         GFXRenderMap::Create(&map);
         const auto renderMap = Ref<GFXRenderMap>::Adopt(map);
@@ -419,7 +419,7 @@ TEST_F(RendererTest, LaysMaskAndFadeOverEverything) {
 }
 
 TEST_F(RendererTest, DrawsWithoutAnythingToDraw) {
-    Kernel::GetInstance()->GetGFXDevice()->SetClearColor(GFXColor(0xFF0000FF));
+    GFXDevice::GetInstance()->SetClearColor(GFXColor(0xFF0000FF));
     EXPECT_TRUE(m_renderer->Draw(nullptr, true));
     EXPECT_TRUE(Screen::IsColor(Screen::ReadPixels(), 0xFF0000FF));
     m_scene->SetActiveCamera(nullptr);

@@ -131,7 +131,7 @@ TEST_F(RendererScreenEffectsTest, Distorts) {
     effects.distortionTiling = 10;
     const Picture waves = Draw();
     EXPECT_FALSE(Screen::IsSame(waves, plain, 100));
-    GFXDevice& device = *Kernel::GetInstance()->GetGFXDevice();
+    GFXDevice& device = *GFXDevice::GetInstance();
     device.Swap();
     EXPECT_TRUE(Screen::IsSame(Draw(), waves, 0)) << "they stand still";
     effects.distortionFrequency = 10;
@@ -215,7 +215,7 @@ TEST_F(RendererScreenEffectsTest, WorkOnAfterChangesOfTheScreen) {
     };
     const Picture picture = drawFrames();
     EXPECT_GT(GetRed(picture, Screen::kWidth / 2), 0x80);
-    GFXRenderTarget& target = *Kernel::GetInstance()->GetGFXDevice()->GetRenderTarget();
+    GFXRenderTarget& target = *GFXDevice::GetInstance()->GetRenderTarget();
     for (const auto& [width, height] :
          {std::pair{100, 50}, {1, 1}, {7, 200}, {Screen::kWidth, Screen::kHeight}}) {
         target.Resize(uint16_t(width), uint16_t(height));
@@ -231,7 +231,7 @@ TEST_F(RendererScreenEffectsTest, NothingShinesThroughOfALostPicture) {
     m_scene->GetSettings().bloom = {
         .exposure = 1, .threshold = 0.5f, .kernelSize = 1, .coloring = 1, .motionBlur = 0.9f};
     const Picture picture = Draw();
-    GFXRenderTarget& target = *Kernel::GetInstance()->GetGFXDevice()->GetRenderTarget();
+    GFXRenderTarget& target = *GFXDevice::GetInstance()->GetRenderTarget();
     target.Resize(Screen::kWidth / 2, Screen::kHeight);
     Draw();
     target.Resize(Screen::kWidth, Screen::kHeight);

@@ -19,7 +19,7 @@ protected:
 
     void SetUp() override {
         if (!Screen::GetWindow()) GTEST_SKIP() << "There is no OpenGL ES 2.0 here.";
-        ASSERT_TRUE(Kernel::GetInstance()->GetGFXDevice()->Init({0, 0, 64, 64, false, Screen::GetWindow()}));
+        ASSERT_TRUE(GFXDevice::GetInstance()->Init({0, 0, 64, 64, false, Screen::GetWindow()}));
         m_map = Ref<GFXPixelMap>::Adopt(static_cast<GFXPixelMap*>(
             Resource::GetFactory()->CreatePersistantResource(Resource::kPixelMap, "Pixels")));
         ASSERT_TRUE(m_map->Resize(8, 4));

@@ -17,6 +17,7 @@ constexpr uint32_t kTone = 3, kOther = 0xFFFFFFFF;
 class SoundControllerTest : public Testing::SoundTest {
 protected:
     SoundControllerTest() {
+        SetCreator<SoundBank>(Resource::kSoundBank);
         LoadSound("Tone", MakeWav(Tone(kPitch)));
         LoadSound("Other", MakeWav(Tone(882)));
         File file;

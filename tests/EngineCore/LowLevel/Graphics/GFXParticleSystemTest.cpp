@@ -1,14 +1,14 @@
 #include "EngineCore/LowLevel/Graphics/GFXParticleSystem.h"
 
 #include "EngineCore/LowLevel/Graphics/GFXPolygonTrail.h"
-#include "tests/Support/AttributesTest.h"
+#include "tests/Support/ResourcesTest.h"
 
 namespace Corvane::EngineCore {
 
 namespace {
 
 /// The resources behind effects, and their files.
-class GFXParticleSystemTest : public Testing::AttributesTest {
+class GFXParticleSystemTest : public Testing::ResourcesTest {
 protected:
     GFXParticleSystemTest() {
         EngineEnvironment::Edit().workPath = m_folder.GetPath().c_str();

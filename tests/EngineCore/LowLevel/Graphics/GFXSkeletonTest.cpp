@@ -1,6 +1,6 @@
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
 
-#include "tests/Support/AnimationTest.h"
+#include "tests/Support/MeshTest.h"
 
 namespace Corvane::EngineCore {
 namespace {
@@ -10,7 +10,7 @@ using testing::HasSubstr;
 using Testing::IsNear;
 using testing::Pair;
 
-class GFXSkeletonTest : public Testing::AnimationTest {
+class GFXSkeletonTest : public Testing::MeshTest {
 protected:
     Ref<GFXSkeleton> Load(const char* name) { return factory.Get<GFXSkeleton>(Resource::kSkeleton, name); }
     /// A joint as the versions up to the newest stored it.

@@ -2,14 +2,14 @@
 
 #include <memory>
 
-#include "tests/Support/AnimationTest.h"
+#include "tests/Support/MeshTest.h"
 
 namespace Corvane::EngineCore {
 namespace {
 
 using Testing::IsNear;
 
-class GFXSkinningDataTest : public Testing::AnimationTest {
+class GFXSkinningDataTest : public Testing::MeshTest {
 protected:
     using Joint = GFXSkinningData::Joint;
 

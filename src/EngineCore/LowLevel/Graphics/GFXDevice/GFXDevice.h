@@ -106,7 +106,6 @@ public:
     float GetTime() const { return m_time; }
     /// Screen refreshes per frame, at most 4. This back end leaves the pace to the host.
     void SetSwapInterval(int interval) { m_swapInterval = uint8_t(interval < 4 ? interval : 4); }
-    uint8_t GetSwapInterval() const { return m_swapInterval; }
     /// Degrees: 0, 90, 180 or -90.
     void SetViewportRotation(int16_t degrees) { m_viewportRotation = degrees; }
     int16_t GetViewportRotation() const { return m_viewportRotation; }

@@ -1,7 +1,5 @@
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDrawingState.h"
 
-#include <algorithm>
-
 namespace Corvane::EngineCore {
 
 void GFXDrawingState::SetViewMatrix(const Matrix44& matrix) {
@@ -42,11 +40,6 @@ void GFXDrawingState::ReleaseSources() {
 
 bool GFXDrawingState::HasSource(const GFXVertexBuffer* buffer, GFXVertexBuffer::Component component) const {
     return buffer && buffer->Has(component) && buffer->GetCount() >= m_vertexSource->GetCount();
-}
-
-GFXVertexBuffer::Component GFXDrawingState::GetLightMapSet() const {
-    const uint8_t set = m_lightMapSource ? std::min<uint8_t>(m_lightMapSource->GetLightMapSet(), 2) : 0;
-    return GFXVertexBuffer::Component(GFXVertexBuffer::kTexCoord0 + set);
 }
 
 Matrix44 GFXDrawingState::GetScreenToMap(const Vector2& offset, const Vector2& scale) {

@@ -149,7 +149,6 @@ protected:
     }
     /// Whether a buffer has a component for each vertex that is drawn.
     bool HasSource(const GFXVertexBuffer* buffer, GFXVertexBuffer::Component component) const;
-    GFXVertexBuffer::Component GetLightMapSet() const;
 
     Matrix44 m_projMatrix;
     Matrix44 m_viewMatrix;

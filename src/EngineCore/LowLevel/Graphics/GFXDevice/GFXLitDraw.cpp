@@ -316,7 +316,7 @@ GFXLitDraw::PreLight GFXLitDraw::FindPreLight() const {
     if (!m_material.HasOption(GFXMaterial::kPreLightingInLightMap))
         return m_hasColors ? kInColors : kNoPreLight;
     const bool hasLightMap = m_settings.lightMap && m_settings.lightMap->GetDeviceTexture() &&
-                             m_device.HasSource(m_device.m_lightMapSource, m_device.GetLightMapSet());
+                             m_device.HasSource(m_device.m_lightMapSource, GFXVertexBuffer::kTexCoord0);
     return hasLightMap ? kInLightMap : kNoPreLight;
 }
 
@@ -360,7 +360,7 @@ void GFXLitDraw::SetupStreams() {
     if (m_vertex.bTangentSpace)
         m_context.SetStream(Context::kTangentStream, m_device.m_tangentSource, GFXVertexBuffer::kTangent);
     if (m_vertex.bLightMapUV)
-        m_context.SetStream(Context::kLightMapStream, m_device.m_lightMapSource, m_device.GetLightMapSet());
+        m_context.SetStream(Context::kLightMapStream, m_device.m_lightMapSource, GFXVertexBuffer::kTexCoord0);
 }
 
 }  // namespace Corvane::EngineCore

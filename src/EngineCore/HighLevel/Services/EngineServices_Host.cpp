@@ -1,4 +1,4 @@
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -19,50 +19,50 @@ constexpr const char* kNoNetwork = "Networking system not available...";
 
 }  // namespace
 
-void Kernel::OpenURL(const String& url, const String& target) {
+void EngineServices::OpenURL(const String& url, const String& target) {
     if (Has(m_host.openURL, kNoOpenURL)) m_host.openURL(url, target);
 }
 
-void Kernel::Install(const String& packURI) {
+void EngineServices::Install(const String& packURI) {
     // The cache names the file after its address.
     if (Has(m_host.addCacheFile, kNoInstall)) m_host.addCacheFile(String(), packURI, String(), false);
 }
 
-bool Kernel::IsInstalled(const String& packURI) {
+bool EngineServices::IsInstalled(const String& packURI) {
     return GetInstallationStatus(packURI) >= 1;
 }
 
-float Kernel::GetInstallationStatus(const String& packURI) {
+float EngineServices::GetInstallationStatus(const String& packURI) {
     return Has(m_host.getCacheFileStatus, kNoInstall) ? m_host.getCacheFileStatus(packURI) : 0;
 }
 
-bool Kernel::Launch(const String& packURI, const String& configURI) {
+bool EngineServices::Launch(const String& packURI, const String& configURI) {
     return Has(m_host.launchPack, kNoInstall) && m_host.launchPack(packURI, configURI);
 }
 
-void Kernel::RefreshEditorUI() {
+void EngineServices::RefreshEditorUI() {
     if (m_host.refreshEditorUI) m_host.refreshEditorUI();
 }
 
-void Kernel::NetworkAuthenticate(const String& url, const String& login, const String& password) {
+void EngineServices::NetworkAuthenticate(const String& url, const String& login, const String& password) {
     if (!Has(m_host.networkAuthenticate, kNoNetwork)) return;
     m_networkInfos->status = NetworkInfos::kPending;
     m_host.networkAuthenticate(url, login, password);
 }
 
-void Kernel::NetworkDisconnect() {
+void EngineServices::NetworkDisconnect() {
     if (!Has(m_host.networkDisconnect, kNoNetwork)) return;
     m_networkInfos->status = NetworkInfos::kIdle;
     m_host.networkDisconnect();
 }
 
-void Kernel::NetworkCreateHost(uint16_t port) {
+void EngineServices::NetworkCreateHost(uint16_t port) {
     if (!Has(m_host.networkCreateHost, kNoNetwork)) return;
     m_networkInfos->status = NetworkInfos::kPending;
     m_host.networkCreateHost(port);
 }
 
-void Kernel::NetworkSearchLANServer(uint16_t port) {
+void EngineServices::NetworkSearchLANServer(uint16_t port) {
     if (Has(m_host.networkSearchLANServer, kNoNetwork)) m_host.networkSearchLANServer(port);
 }
 

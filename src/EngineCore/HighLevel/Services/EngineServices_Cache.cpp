@@ -1,4 +1,4 @@
-#include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
@@ -37,7 +37,7 @@ bool ReadImageHeader(const String& extension, const Buffer& data, ImageUtils::He
 
 }  // namespace
 
-String Kernel::GetCachePath(const String& name) {
+String EngineServices::GetCachePath(const String& name) {
     // Callers may give the whole path.
     const String file = FileUtils::GetPlainName(name.GetText());
     const String extension = GetExtension(file);
@@ -54,46 +54,47 @@ String Kernel::GetCachePath(const String& name) {
     return file;
 }
 
-void Kernel::AddCacheFile(const String& name, const String& url, const String& postData, bool stream) {
+void EngineServices::AddCacheFile(const String& name, const String& url, const String& postData,
+                                  bool stream) {
     const String path = GetCachePath(name);
     // Only movies can be used while they arrive.
     const bool isMovie = ResourceFactory::GetTypeByExtension(GetExtension(path)) == Resource::kMovie;
     Call(m_host.addCacheFile, 0, path, url, postData, stream && isMovie);
 }
 
-bool Kernel::CreateCacheFile(const String& name, const Buffer& data) {
+bool EngineServices::CreateCacheFile(const String& name, const Buffer& data) {
     return Call(m_host.createCacheFile, false, GetCachePath(name), data);
 }
 
-bool Kernel::SendCacheFile(const String& name, const String& url) {
+bool EngineServices::SendCacheFile(const String& name, const String& url) {
     return Call(m_host.sendCacheFile, false, GetCachePath(name), url);
 }
 
-bool Kernel::DeleteCacheFile(const String& name) {
+bool EngineServices::DeleteCacheFile(const String& name) {
     return Call(m_host.deleteCacheFile, false, GetCachePath(name));
 }
 
-void Kernel::PauseCacheFileReceive(const String& name) {
+void EngineServices::PauseCacheFileReceive(const String& name) {
     Call(m_host.pauseCacheFileReceive, 0, GetCachePath(name));
 }
 
-void Kernel::ResumeCacheFileReceive(const String& name) {
+void EngineServices::ResumeCacheFileReceive(const String& name) {
     Call(m_host.resumeCacheFileReceive, 0, GetCachePath(name));
 }
 
-void Kernel::CancelCacheFileReceive(const String& name) {
+void EngineServices::CancelCacheFileReceive(const String& name) {
     if (GetCacheFileStatus(name) < 1) DeleteCacheFile(name);
 }
 
-float Kernel::GetCacheFileStatus(const String& name) {
+float EngineServices::GetCacheFileStatus(const String& name) {
     return Call(m_host.getCacheFileStatus, -1, GetCachePath(name));
 }
 
-float Kernel::GetCacheFileSendStatus(const String& name) {
+float EngineServices::GetCacheFileSendStatus(const String& name) {
     return Call(m_host.getCacheFileSendStatus, -1, GetCachePath(name));
 }
 
-bool Kernel::GetCacheFileProperty(const String& name, uint32_t property, uint32_t& value) {
+bool EngineServices::GetCacheFileProperty(const String& name, uint32_t property, uint32_t& value) {
     const String path = GetCachePath(name);
     File file;
     if (path.IsEmpty() || !file.OpenForLoad(GetWorkPath() + path)) return false;
@@ -110,7 +111,7 @@ bool Kernel::GetCacheFileProperty(const String& name, uint32_t property, uint32_
     return true;
 }
 
-void Kernel::ClearCache() {
+void EngineServices::ClearCache() {
     if (m_host.clearCache) m_host.clearCache();
 }
 

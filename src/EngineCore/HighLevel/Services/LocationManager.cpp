@@ -1,4 +1,4 @@
-#include "EngineCore/Kernel/LocationManager.h"
+#include "EngineCore/HighLevel/Services/LocationManager.h"
 
 #include "Platform/Host/Host.h"
 
