@@ -3,6 +3,7 @@
 #include <SDL.h>
 
 #include "ClientCore/Engine/ClientEngine.h"
+#include "ClientCore/Network/NetworkManager.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
@@ -63,6 +64,7 @@ bool VRNClient_Init(const char* dataPath) {
     if (s_client) return false;
     Kernel::SetDeviceCreator(Kernel::kInputDevice, INPDevice::Create);
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, SNDDevice::Create);
+    ClientEngine::SetNetworkCreator(NetworkManager::Create);
     auto client = std::make_unique<ClientEngine>();
     if (client->Init(dataPath)) s_client = client.release();
     return s_client != nullptr;

@@ -29,7 +29,11 @@ void ClientEngine::RestartLoading() {
     m_gameManager.GetEnvironmentXML().Empty();
     m_kernel->SetEmbedded(m_clientType == kEmbedded);
     m_state = kLoadingPackDownloading;
-    if (m_network) m_network->SetHTTPRootURLIfEmpty(m_packURI);
+    if (m_network) {
+        // Another game has other servers.
+        m_kernel->NetworkDisconnect();
+        m_network->SetHTTPRootURLIfEmpty(m_packURI);
+    }
     RequestPack(m_packURI);
 }
 

@@ -5,6 +5,7 @@
 namespace Corvane::ClientCore {
 
 class GameManager;
+class HTTPClient;
 
 /// The client's way to servers, as the client engine drives it.
 class NetworkService {
@@ -22,6 +23,8 @@ public:
     /// Asks for a game's servers and for its user's environment. The kernel's network status is pending until
     /// the answer has come.
     virtual void RequestEnvironment(const EngineCore::String& url) = 0;
+    /// For requests of one's own.
+    virtual HTTPClient* GetHTTPClient() = 0;
 };
 
 /// The download cache, as the client engine uses it for packs. Files are known by their addresses.

@@ -11,8 +11,6 @@ public:
     static EngineCore::String GetWorkDirectory();
     /// A file name of 17 characters for any name, such as a web address.
     static EngineCore::String ComputeKeyFileName(const EngineCore::String& name);
-    /// False when the system has none, with the outputs untouched.
-    static bool GetProxySettings(EngineCore::String* /*host*/, int* /*port*/) { return false; }
 };
 
 }  // namespace Corvane::ClientCore

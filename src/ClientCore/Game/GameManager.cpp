@@ -47,6 +47,8 @@ void GameManager::SetGame(Game* game) {
 
     m_gameKey = game->GetContent().sessionKey;
     if (m_gameKey == 0) m_gameKey = Crc32::Compute(game->GetName().GetText()) ^ kGameKeyMask;
+    // An earlier game may have logged in.
+    game->SetDefaultPlayerID(m_localUserID);
     game->GetMessageManager()->SetFlushCallback(
         [this](const uint8_t* record, uint32_t size) { return FilterMessage(record, size); });
     Game::HostCallbacks& callbacks = game->GetHostCallbacks();
@@ -73,8 +75,9 @@ void GameManager::RunOneFrame() {
     for (const std::function<void()>& request : std::exchange(m_requests, {})) request();
 
     if (m_environmentXML.IsEmpty()) return;
-    const XMLNode* root = m_environmentXML.GetDocument().RootElement();
-    if (root) MessageBuilder::GamePlayerEnvironmentLoad(root->FirstChildElement("VE"), m_game);
+    const XMLDoc& document = m_environmentXML.GetDocument();
+    for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement())
+        MessageBuilder::GamePlayerEnvironmentLoad(root->FirstChildElement("VE"), m_game);
     m_environmentXML.Empty();
 }
 
@@ -123,6 +126,17 @@ bool GameManager::FilterMessage(const uint8_t* record, uint32_t size) const {
     const EventHook hook = found->second;
     arguments.RemoveAt(0);
     return hook(arguments);
+}
+
+void GameManager::SetLocalUserID(uint32_t id) {
+    if (id != m_localUserID) {
+        // Whoever had the identifier before is gone.
+        RemoveGameUser(id);
+        m_users.Remove(m_localUserID);
+        m_localUserID = id;
+    }
+    if (m_game) m_game->SetDefaultPlayerID(id);
+    AddNewGameUser(id, 0);
 }
 
 void GameManager::AddNewGameUser(uint32_t id, uint32_t sceneID) {

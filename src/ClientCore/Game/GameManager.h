@@ -10,6 +10,8 @@
 
 namespace Corvane::ClientCore {
 
+class EnvironmentServer;
+
 /// The bridge to the running game: it carries the host's requests, the session's users and saved
 /// environments.
 class GameManager {
@@ -43,6 +45,8 @@ public:
     // The session.
 
     uint32_t GetLocalUserID() const { return m_localUserID; }
+    /// The user at this device is known to the others by it.
+    void SetLocalUserID(uint32_t id);
     /// Also moves a user that is known into the scene.
     void AddNewGameUser(uint32_t id, uint32_t sceneID);
     void RemoveGameUser(uint32_t id);
@@ -55,7 +59,9 @@ public:
                          const char* pattern = nullptr) const;
     bool LoadEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
                          const char* pattern = nullptr) const;
-    /// Takes a document; the next frame applies the player environment in it.
+    /// Keeps environments, too. Null for none.
+    void SetEnvironmentServer(EnvironmentServer* server) { m_environmentServer = server; }
+    /// Takes documents; the next frame applies the player environments in them.
     EngineCore::XMLObject& GetEnvironmentXML() { return m_environmentXML; }
 
 private:
@@ -69,6 +75,7 @@ private:
     EngineCore::IntegerHashTable<EngineCore::Ref<GameUser>> m_users;
     EngineCore::String m_savesRoot;
     EngineCore::XMLObject m_environmentXML;
+    EnvironmentServer* m_environmentServer = nullptr;
     std::vector<std::function<void()>> m_requests;
     /// By the names of model and event, one behind the other.
     std::map<std::string, EventHook, std::less<>> m_eventHooks;

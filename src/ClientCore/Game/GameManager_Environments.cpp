@@ -1,6 +1,7 @@
 #include "ClientCore/Game/GameManager.h"
 
 #include "ClientCore/Game/SavedEnvironment.h"
+#include "ClientCore/Network/EnvironmentServer.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 
 namespace Corvane::ClientCore {
@@ -39,20 +40,26 @@ bool GameManager::SaveEnvironment(GamePlayer* user, const String& name, const ch
             saved.variables.Add(variables.GetKeyAt(i), variables.GetValueAt(i));
     }
     FileUtils::CreateDirectory(path.TrimAfterLastSlash());
-    return saved.Save(path);
+    const bool isSaved = saved.Save(path);
+    if (m_environmentServer) m_environmentServer->Save(*user, name, saved.variables, pattern, path);
+    return isSaved;
 }
 
 bool GameManager::LoadEnvironment(GamePlayer* user, const String& name, const char* pattern) const {
     SavedEnvironment saved;
-    if (!saved.Load(GetEnvironmentPath(name))) return false;
+    const bool isLoaded = saved.Load(GetEnvironmentPath(name));
     for (uint32_t i = 0; i < saved.variables.GetCount(); ++i) {
         if (Fits(saved.variables.GetKeyAt(i), pattern))
             user->SetEnvironmentVariable(saved.variables.GetKeyAt(i), saved.variables.GetValueAt(i));
     }
-    if (pattern) return true;
-    user->SetEnvironmentTitle(saved.title);
-    user->SetEnvironmentDescription(saved.description);
-    return true;
+    if (isLoaded && !pattern) {
+        user->SetEnvironmentTitle(saved.title);
+        user->SetEnvironmentDescription(saved.description);
+    }
+    // What it answers comes later.
+    const bool isRequested =
+        m_environmentServer && m_environmentServer->Load(*user, name, pattern, GetEnvironmentPath(name));
+    return isLoaded || isRequested;
 }
 
 }  // namespace Corvane::ClientCore

@@ -1,10 +1,8 @@
 #pragma once
 
-#include "EngineCore/HighLevel/AI/AIVariable.h"
+#include <initializer_list>
 
-namespace Corvane::EngineCore {
-class Game;
-}
+#include "EngineCore/HighLevel/Game/GamePlayer.h"
 
 namespace Corvane::ClientCore {
 
@@ -14,13 +12,25 @@ namespace Corvane::ClientCore {
 /// environment's name "n" (or "name"). Each child is a variable, "V" (or "Var"), with its type "t" (or
 /// "type"), its name "n" (or "name") and its value as text: 1 or "NUMBER", 2 or "STRING", 3 or "BOOLEAN", and
 /// 4 for a table, whose elements are variables without names.
+///
+/// Before others read it, it is decoded like a web form. Texts therefore have "+", "%" and what XML means
+/// otherwise as references like "&#43;", which come through that.
 class MessageBuilder {
 public:
+    /// Appends the variables that fit a pattern, or all without one, as the "VE" element of a user.
+    static void BuildGamePlayerEnvironmentSave_XML(uint32_t userID, const EngineCore::String& name,
+                                                   const EngineCore::GamePlayer::Environment& variables,
+                                                   const char* pattern, EngineCore::String& xml);
+    static void AiVariableValueToXML(const EngineCore::AIVariable& variable, const EngineCore::String& name,
+                                     EngineCore::String& xml);
     /// Applies a "VE" element to the game's user of that identifier. False when there is no such user.
     static bool GamePlayerEnvironmentLoad(const EngineCore::XMLNode* node, EngineCore::Game* game);
     /// Reads a variable element and gives its name. Another element leaves the variable as it is.
     static EngineCore::String XMLToAiVariableValue(EngineCore::AIVariable* variable,
                                                    const EngineCore::XMLNode* node);
+    /// The value of the first of the attributes that has one, or an empty text.
+    static EngineCore::String GetAttribute(const EngineCore::XMLNode& node,
+                                           std::initializer_list<const char*> names);
 };
 
 }  // namespace Corvane::ClientCore

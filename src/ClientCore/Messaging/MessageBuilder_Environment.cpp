@@ -1,6 +1,8 @@
 #include "ClientCore/Messaging/MessageBuilder.h"
 
 #include <charconv>
+#include <cstring>
+#include <iterator>
 
 #include "EngineCore/HighLevel/Game/Game.h"
 
@@ -10,10 +12,16 @@ using namespace EngineCore;
 
 namespace {
 
-/// The value of an attribute by its short or its long name, or an empty text.
-String GetAttribute(const XMLNode* node, const char* name, const char* longName) {
-    const char* value = node->Attribute(name);
-    return value && *value ? value : node->Attribute(longName);
+String Encode(const String& text) {
+    String result;
+    for (uint32_t i = 0; i < text.GetLength(); ++i) {
+        const auto byte = uint8_t(text[i]);
+        if (byte < ' ' || std::strchr("&<>\"'+%", byte))
+            result += String().Format("&#%u;", byte);
+        else
+            result += char(byte);
+    }
+    return result;
 }
 
 template <typename T>
@@ -25,10 +33,58 @@ T Parse(const String& text, T number) {
 
 }  // namespace
 
+String MessageBuilder::GetAttribute(const XMLNode& node, std::initializer_list<const char*> names) {
+    for (const char* name : names) {
+        const char* value = node.Attribute(name);
+        if (value && *value) return String(value).HTMLDecode();
+    }
+    return {};
+}
+
+void MessageBuilder::BuildGamePlayerEnvironmentSave_XML(uint32_t userID, const String& name,
+                                                        const GamePlayer::Environment& variables,
+                                                        const char* pattern, String& xml) {
+    xml += String().Format("<VE i=\"%u\" n=\"%s\">", userID, Encode(name).GetText());
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        const String& variable = variables.GetKeyAt(i);
+        if (!pattern || variable.Match(pattern)) AiVariableValueToXML(variables.GetValueAt(i), variable, xml);
+    }
+    xml += "</VE>";
+}
+
+void MessageBuilder::AiVariableValueToXML(const AIVariable& variable, const String& name, String& xml) {
+    xml += String().Format("<V t=\"%u\" ", variable.GetType());
+    if (!name.IsEmpty()) xml += "n=\"" + Encode(name) + "\" ";
+    xml += '>';
+    switch (variable.GetType()) {
+        case AIVariable::kNumber: {
+            // With a point in every language, too. No number is longer.
+            char text[64];
+            const auto end =
+                std::to_chars(text, std::end(text), variable.GetNumberValue(), std::chars_format::fixed, 6);
+            xml.AddData(uint32_t(end.ptr - text), text);
+            break;
+        }
+        case AIVariable::kString:
+            xml += Encode(variable.GetStringValue());
+            break;
+        case AIVariable::kBoolean:
+            xml += variable.GetBooleanValue() ? "true" : "false";
+            break;
+        case AIVariable::kTable:
+            for (const AIVariable& element : *variable.GetTableValue())
+                AiVariableValueToXML(element, {}, xml);
+            break;
+        default:
+            break;
+    }
+    xml += "</V>";
+}
+
 String MessageBuilder::XMLToAiVariableValue(AIVariable* variable, const XMLNode* node) {
     if (!variable || !node || (!(node->GetName() == "V") && !(node->GetName() == "Var"))) return {};
-    const String type = GetAttribute(node, "t", "type");
-    const String& text = node->GetValue();
+    const String type = GetAttribute(*node, {"t", "type"});
+    const String text = String(node->GetValue()).HTMLDecode();
     if (type == "1" || type == "NUMBER") {
         variable->SetNumberValue(float(Parse(text, 0.0)));
     } else if (type == "2" || type == "STRING") {
@@ -44,14 +100,14 @@ String MessageBuilder::XMLToAiVariableValue(AIVariable* variable, const XMLNode*
         }
         variable->SetTableValue(table);
     }
-    return GetAttribute(node, "n", "name");
+    return GetAttribute(*node, {"n", "name"});
 }
 
 bool MessageBuilder::GamePlayerEnvironmentLoad(const XMLNode* node, Game* game) {
-    const String id = node ? GetAttribute(node, "i", "userId") : String();
+    const String id = node ? GetAttribute(*node, {"i", "userId"}) : String();
     GamePlayer* user = game && !id.IsEmpty() ? game->GetPlayer(Parse(id, 0u)) : nullptr;
     if (!user) return false;
-    user->SetEnvironmentName(GetAttribute(node, "n", "name"));
+    user->SetEnvironmentName(GetAttribute(*node, {"n", "name"}));
 
     // An environment without variables gets one, by which scripts see that it is there.
     if (node->GetChildCount() == 0) user->SetEnvironmentVariable("__Dummy__", AIVariable());

@@ -99,6 +99,7 @@ public:
         s_notes += "environment:" + std::string(url.GetText()) + " ";
         Kernel::GetInstance()->GetNetworkInfos()->status = 1;
     }
+    HTTPClient* GetHTTPClient() override { return nullptr; }
 };
 
 class FakeCache : public CacheService {

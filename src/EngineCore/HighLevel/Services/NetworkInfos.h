@@ -5,15 +5,18 @@
 
 namespace Corvane::EngineCore {
 
-/// What scripts see of the network. Servers and sessions are keyed by identifier.
+/// What scripts see of the network, and ask of it. Servers and sessions are keyed by identifier.
 struct NetworkInfos {
-    enum Status : uint32_t { kIdle, kPending };
+    enum Status : uint32_t { kIdle, kPending, kAvailable, kSearchFinished };
     struct SessionInfos {
         String name;
         uint32_t userCount = 0;
     };
     struct ServerInfos {
         String name;
+        /// Where it is; empty when the name tells it.
+        String host;
+        uint16_t port = 0;
         IntegerHashTable<SessionInfos, Memory::kNetwork> sessions;
     };
 

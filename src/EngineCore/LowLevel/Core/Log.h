@@ -17,6 +17,9 @@ public:
         kSound = 7,
         kHUD = 8,
         kAnimation = 9,
+        // These two have no names.
+        kTransfer = 102,
+        kNetworkSetup = 115,
         kNetwork = 116,
     };
     /// Hears every line before the file does.

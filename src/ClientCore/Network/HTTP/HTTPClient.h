@@ -1,0 +1,86 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "ClientCore/Network/HTTP/HTTPRequest.h"
+#include "ClientCore/Network/NetworkWorker.h"
+
+namespace Corvane::ClientCore {
+
+class HTTPTransfer;
+
+/// Sends web requests, some at a time, and tells the main thread how they end. Cookies, redirects,
+/// certificates and the system's proxies are libcurl's.
+///
+///     auto request = HTTPRequest::CreateGetRequest("https://example.com/score.txt");
+///     request->SetCallback([](HTTPRequest& request) { ... });
+///     client.Send(request);
+class HTTPClient : private NetworkWorker::Client {
+public:
+    using RequestPtr = std::shared_ptr<HTTPRequest>;
+
+    /// A request fails that has been silent for so many seconds.
+    explicit HTTPClient(NetworkWorker& worker, uint32_t idleSeconds = 20);
+    HTTPClient(const HTTPClient&) = delete;
+    HTTPClient& operator=(const HTTPClient&) = delete;
+    ~HTTPClient() override;
+
+    /// Requests begin in the order in which they are sent.
+    void Send(const RequestPtr& request);
+    /// Calls the callbacks of those that have ended.
+    void RunOneFrame();
+
+    /// How many requests run at a time: 1 to 8.
+    void SetMaxChannels(uint32_t count);
+    /// Whether servers may know their visitor again, in requests sent from now on.
+    void SetUsesCookies(bool usesCookies) { m_usesCookies = usesCookies; }
+    /// Before the next request, servers are strangers again.
+    void ForgetCookies();
+    /// The page that requests sent from now on come from.
+    void SetReferer(const EngineCore::String& referer) { m_referer = referer; }
+    /// An address without what may be secret: a password before the host, a key behind the path.
+    static EngineCore::String GetPublicPart(const EngineCore::String& url);
+
+private:
+    friend class HTTPRequest;
+    using Transfers = std::list<std::unique_ptr<HTTPTransfer>>;
+
+    void Wake();
+
+    // On the network's thread.
+
+    int Prepare(std::vector<pollfd>& sockets) override;
+    void Process(std::span<const pollfd> /*sockets*/) override {}
+    void UpdateCookies(const CurlLibrary& curl);
+    void StopTransfers();
+    void StartTransfers();
+    void Start(Transfers::iterator transfer);
+    void End(Transfers& list, Transfers::iterator transfer);
+
+    NetworkWorker& m_worker;
+    const uint32_t m_idleSeconds;
+    bool m_hasWorker = false;
+    std::vector<RequestPtr> m_requests;
+    bool m_usesCookies = true;
+    EngineCore::String m_referer = "localhost";
+
+    std::atomic<uint32_t> m_maxChannels = 1;
+    /// Whether the network's thread has requests to start or to stop.
+    std::atomic<bool> m_hasNews = false;
+    std::atomic<bool> m_forgetsCookies = false;
+    /// Guards the two lists below.
+    std::mutex m_mutex;
+    std::vector<RequestPtr> m_sentRequests;
+    std::vector<RequestPtr> m_endedRequests;
+
+    // The network's thread has these for itself.
+
+    std::shared_ptr<void> m_cookies;
+    Transfers m_running;
+    Transfers m_waiting;
+};
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "EngineCore/LowLevel/Core/String.h"
+
+namespace Corvane::ClientCore {
+
+/// How a server's answer begins.
+struct HTTPResponse {
+    /// The answer's number, such as 200 or 404; 0 while there is none.
+    uint32_t status = 0;
+    /// All lines before the body.
+    EngineCore::String head;
+
+    /// A field's value, whatever the case of its name: `GetField("ETag")`. Empty when there is none.
+    EngineCore::String GetField(const char* name) const;
+};
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,210 @@
+#include "ClientCore/Network/NetworkManager.h"
+
+#include <ifaddrs.h>
+#include <netinet/in.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <utility>
+
+#include "ClientCore/Engine/ClientEngine.h"
+#include "ClientCore/Game/GameManager.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+/// 10.0.0.0/8, 172.16.0.0/12 and 192.168.0.0/16.
+bool IsPrivate(uint32_t address) {
+    return address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
+}
+
+}  // namespace
+
+NetworkManager::NetworkManager(GameManager& gameManager)
+    : m_gameManager(gameManager), m_infos(*EngineServices::GetInstance()->GetNetworkInfos()) {
+    if (s_peerCreator) m_peers.reset(s_peerCreator(*this));
+    m_gameManager.SetEnvironmentServer(&m_environmentServer);
+
+    EngineServices::HostServices& services = EngineServices::GetInstance()->GetHostServices();
+    services.networkAuthenticate = [this](const String& url, const String& login, const String& password) {
+        Authenticate(url, login, password);
+    };
+    services.networkDisconnect = [this] { Disconnect(); };
+    services.networkSearchLANServer = [this](uint16_t port) { SearchLANServer(port); };
+    services.networkCreateHost = [this](uint16_t port) {
+        if (m_peers) m_peers->CreateHost(port);
+    };
+}
+
+NetworkManager::~NetworkManager() {
+    EngineServices::HostServices& services = EngineServices::GetInstance()->GetHostServices();
+    services.networkAuthenticate = nullptr;
+    services.networkDisconnect = nullptr;
+    services.networkSearchLANServer = nullptr;
+    services.networkCreateHost = nullptr;
+    m_gameManager.SetEnvironmentServer(nullptr);
+}
+
+void NetworkManager::RunOneFrame() {
+    if (m_peers) m_peers->RunOneFrame();
+    m_httpClient.RunOneFrame();
+    m_infos.status = m_status;
+    UpdateServer();
+    UpdateSession();
+}
+
+void NetworkManager::UpdateServer() {
+    if (m_infos.currentServerStatus == kRequested && m_infos.currentServer != m_currentServer) {
+        NetworkInfos::ServerInfos* server = m_peers ? m_infos.servers.Get(m_infos.currentServer) : nullptr;
+        if (server && server->host.IsEmpty()) BuildHostName(server->name, server->host, server->port);
+        m_infos.currentServer = m_currentServer = server ? m_infos.currentServer : 0;
+        m_serverState = server ? kRequested : kNone;
+        // The next one may have been asked for already.
+        m_currentSession = 0;
+        m_sessionState = kNone;
+        // A copy, as the links may change the table.
+        const NetworkInfos::ServerInfos address = server ? *server : NetworkInfos::ServerInfos();
+        if (m_peers) m_peers->SetHost(address.host, address.port);
+    }
+    m_infos.currentServerStatus = m_serverState;
+}
+
+void NetworkManager::UpdateSession() {
+    if (m_infos.currentSessionStatus == kRequested && m_infos.currentSession != m_currentSession) {
+        // It waits for its server.
+        if (m_serverState == kRequested) return;
+        const uint32_t previous = m_currentSession;
+        m_currentSession = m_serverState == kConnected ? m_infos.currentSession : 0;
+        m_sessionState = m_currentSession ? kRequested : kNone;
+        if (m_currentSession)
+            m_peers->JoinSession();
+        else if (previous)
+            m_peers->LeaveSession();
+    }
+    m_infos.currentSessionStatus = m_sessionState;
+}
+
+void NetworkManager::SetCurrentServer(uint32_t serverID, LinkState serverState, uint32_t sessionID,
+                                      LinkState sessionState) {
+    m_infos.currentServer = m_currentServer = serverID;
+    m_infos.currentServerStatus = m_serverState = serverState;
+    m_infos.currentSession = m_currentSession = sessionID;
+    m_infos.currentSessionStatus = m_sessionState = sessionState;
+}
+
+void NetworkManager::ForgetServers() {
+    if (m_peers) m_peers->SetHost(String(), 0);
+    SetCurrentServer(0, kNone, 0, kNone);
+    m_infos.servers.RemoveAll(true);
+}
+
+void NetworkManager::Authenticate(const String& url, const String& login, const String& password) {
+    ForgetServers();
+    if (m_authenticationURL.IsEmpty()) m_authenticationURL = url;
+    const String address = url.IsEmpty() ? m_authenticationURL : url;
+    if (address.IsEmpty()) return;
+    const auto request = HTTPRequest::CreateDataPostRequest(BuildValidUrl(address));
+    request->AddPostValue("LOGIN", login);
+    request->AddPostValue("PWD", password);
+    if (address == m_authenticationURL) request->SetCookie(m_authenticationSession);
+    SendLogin(request);
+}
+
+void NetworkManager::RequestEnvironment(const String& url) {
+    SendLogin(HTTPRequest::CreateGetRequest(url));
+}
+
+void NetworkManager::SendLogin(const std::shared_ptr<HTTPRequest>& request) {
+    if (m_login) m_login->Cancel();
+    m_login = request;
+    m_infos.status = m_status = NetworkInfos::kPending;
+    request->SetCallback([this](HTTPRequest& ended) {
+        m_login = nullptr;
+        const bool isKnown =
+            ended.GetState() == HTTPRequest::kSucceeded && ProcessXML(ended.GetBody(), nullptr);
+        if (m_status == NetworkInfos::kPending)
+            m_status = isKnown ? NetworkInfos::kAvailable : NetworkInfos::kIdle;
+    });
+    m_httpClient.Send(request);
+}
+
+void NetworkManager::SearchLANServer(uint16_t port) {
+    ForgetServers();
+    if (!m_peers) return;
+    m_infos.status = m_status = NetworkInfos::kPending;
+    m_peers->SearchLANServerOnPort(port);
+}
+
+void NetworkManager::Disconnect() {
+    if (m_login) std::exchange(m_login, nullptr)->Cancel();
+    if (m_peers) m_peers->Reset();
+    ForgetServers();
+    m_infos.status = m_status = NetworkInfos::kIdle;
+    m_infos.environmentURL.Empty();
+    m_authenticationURL.Empty();
+    m_authenticationSession.Empty();
+    m_environmentServer.Reset();
+    m_httpClient.ForgetCookies();
+}
+
+void NetworkManager::SetClientType(int type) {
+    // A program that embeds the player has sessions of its own.
+    m_httpClient.SetUsesCookies(type != ClientEngine::kEmbedded);
+}
+
+void NetworkManager::SetHTTPRootURLIfEmpty(const String& url) {
+    if (m_rootURL.IsEmpty()) SetHTTPRootURL(url);
+}
+
+void NetworkManager::SetHTTPRootURL(const String& url) {
+    const int host = url.FindFirst("://");
+    const bool isWeb = url.FindFirst("http://", 0, String::kToEnd, false) == 0 ||
+                       url.FindFirst("https://", 0, String::kToEnd, false) == 0;
+    if (!isWeb) return;
+    const int query = url.FindFirstOf("?#");
+    const String path = query < 0 ? url : url.Left(uint32_t(query));
+    const int slash = path.FindLast("/", uint32_t(host) + 3);
+    m_rootURL = slash < 0 ? path + "/" : path.Left(uint32_t(slash) + 1);
+    const String publicPart = HTTPClient::GetPublicPart(m_rootURL);
+    m_httpClient.SetReferer(publicPart);
+    Log::MessageF(Log::kGeneral, "change Source Page to %s ", publicPart.GetText());
+}
+
+String NetworkManager::BuildValidUrl(const String& url) {
+    if (m_rootURL.IsEmpty() || url.Contains("://")) return url;
+    if (!url.BeginsBy("/")) return m_rootURL + url;
+    const int host = m_rootURL.FindFirst("://") + 3;
+    return m_rootURL.Left(uint32_t(m_rootURL.FindFirst("/", uint32_t(host)))) + url;
+}
+
+void NetworkManager::BuildHostName(const String& address, String& host, uint16_t& port) {
+    const int separator = address.FindFirst(":");
+    host = separator < 0 ? address : address.Left(uint32_t(separator));
+    port = separator < 0 ? kDefaultPort : uint16_t(std::atoi(address.GetText() + separator + 1));
+}
+
+String NetworkManager::GetCurrentIP() {
+    char name[256] = "";
+    gethostname(name, sizeof(name) - 1);
+    String result = name;
+    ifaddrs* interfaces = nullptr;
+    if (getifaddrs(&interfaces) != 0) return result;
+    for (const ifaddrs* entry = interfaces; entry; entry = entry->ifa_next) {
+        if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET) continue;
+        const uint32_t address =
+            ntohl(reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr.s_addr);
+        if (!IsPrivate(address)) continue;
+        result.Format("%u.%u.%u.%u", address >> 24, address >> 16 & 255, address >> 8 & 255, address & 255);
+        // Those of virtual machines come later.
+        break;
+    }
+    freeifaddrs(interfaces);
+    return result;
+}
+
+}  // namespace Corvane::ClientCore

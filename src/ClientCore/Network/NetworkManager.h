@@ -1,0 +1,115 @@
+#pragma once
+
+#include <memory>
+
+#include "ClientCore/Engine/ClientServices.h"
+#include "ClientCore/Network/EnvironmentServer.h"
+#include "ClientCore/Network/HTTP/HTTPClient.h"
+#include "ClientCore/Network/NetworkWorker.h"
+#include "ClientCore/Network/PeerService.h"
+#include "EngineCore/HighLevel/Services/NetworkInfos.h"
+#include "EngineCore/HighLevel/XML/XMLNode.h"
+
+namespace Corvane::ClientCore {
+
+using EngineCore::NetworkInfos;
+
+/// The client's network: it owns the thread, the web client and the links to other players, serves the
+/// kernel's network requests, and does what scripts ask for in the kernel's `NetworkInfos`. That table is the
+/// only one: what is found here is written there, on the main thread.
+class NetworkManager : public NetworkService {
+public:
+    static constexpr uint16_t kDefaultPort = 5354;
+
+    /// How the links to other players join, before the first manager. Without them there are no servers.
+    static void SetPeerCreator(PeerService::Creator creator) { s_peerCreator = creator; }
+    static NetworkService* Create(GameManager* gameManager) { return new NetworkManager(*gameManager); }
+
+    explicit NetworkManager(GameManager& gameManager);
+    NetworkManager(const NetworkManager&) = delete;
+    NetworkManager& operator=(const NetworkManager&) = delete;
+    ~NetworkManager() override;
+
+    void RunOneFrame() override;
+    void SetClientType(int type) override;
+    void SetMaxDownloadChannels(uint32_t count) override { m_httpClient.SetMaxChannels(count); }
+    void SetHTTPRootURLIfEmpty(const EngineCore::String& url) override;
+    EngineCore::String BuildValidUrl(const EngineCore::String& url) override;
+    void RequestEnvironment(const EngineCore::String& url) override;
+    HTTPClient* GetHTTPClient() override { return &m_httpClient; }
+
+    void SetHTTPRootURL(const EngineCore::String& url);
+
+    NetworkWorker& GetWorker() { return m_worker; }
+    GameManager& GetGameManager() { return m_gameManager; }
+    NetworkInfos& GetInfos() { return m_infos; }
+
+    /// How far a link is. The links to other players set it; scripts see it from the next frame on.
+    enum LinkState : uint32_t { kNone, kRequested, kConnected };
+    void SetServerState(LinkState state) { m_serverState = state; }
+    void SetSessionState(LinkState state) { m_sessionState = state; }
+    void SetStatus(NetworkInfos::Status status) { m_status = status; }
+    /// Without asking for it: a host is the current server by itself, and a lost link has none.
+    void SetCurrentServer(uint32_t serverID, LinkState serverState, uint32_t sessionID,
+                          LinkState sessionState);
+
+    /// Takes what a server has answered: game servers, other services, users, and players' environments, of
+    /// which only the variables that fit the pattern count, or all. False when it doesn't know the local
+    /// user.
+    bool ProcessXML(const EngineCore::Buffer& answer, const char* pattern);
+
+    /// "host:port", or a host alone, which has the default port.
+    static void BuildHostName(const EngineCore::String& address, EngineCore::String& host, uint16_t& port);
+    /// The device's own address in a private network, or else its name. Empty without a network.
+    static EngineCore::String GetCurrentIP();
+
+private:
+    // The kernel's services.
+
+    void Authenticate(const EngineCore::String& url, const EngineCore::String& login,
+                      const EngineCore::String& password);
+    void Disconnect();
+    void SearchLANServer(uint16_t port);
+
+    /// Leaves the current server, too.
+    void ForgetServers();
+    /// The network status is pending until the answer has come.
+    void SendLogin(const std::shared_ptr<HTTPRequest>& request);
+
+    // What scripts have asked for.
+
+    void UpdateServer();
+    void UpdateSession();
+
+    // The parts of an answer.
+
+    void AddServers(const EngineCore::XMLNode& network);
+    void AddGameServer(const EngineCore::XMLNode& node, const EngineCore::String& session);
+    /// False when the local user is invalid.
+    bool AddUsers(const EngineCore::XMLNode& users);
+    void AddEnvironment(const EngineCore::XMLNode& environment, const char* pattern);
+
+    static inline PeerService::Creator s_peerCreator = nullptr;
+
+    GameManager& m_gameManager;
+    NetworkInfos& m_infos;
+    NetworkWorker m_worker;
+    HTTPClient m_httpClient{m_worker};
+    EnvironmentServer m_environmentServer{*this};
+    std::unique_ptr<PeerService> m_peers;
+
+    /// The folder that relative addresses continue.
+    EngineCore::String m_rootURL;
+    /// Where to log in when scripts don't say, and the cookie for it.
+    EngineCore::String m_authenticationURL;
+    EngineCore::String m_authenticationSession;
+    std::shared_ptr<HTTPRequest> m_login;
+
+    NetworkInfos::Status m_status = NetworkInfos::kIdle;
+    uint32_t m_currentServer = 0;
+    LinkState m_serverState = kNone;
+    uint32_t m_currentSession = 0;
+    LinkState m_sessionState = kNone;
+};
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,135 @@
+#include "ClientCore/Network/NetworkManager.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <initializer_list>
+
+#include "ClientCore/Game/GameManager.h"
+#include "ClientCore/Messaging/MessageBuilder.h"
+#include "EngineCore/LowLevel/Core/Crc32.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+bool IsNamed(const XMLNode& node, std::initializer_list<const char*> names) {
+    return std::ranges::any_of(names, [&](const char* name) { return node.GetName() == name; });
+}
+
+const XMLNode* GetChild(const XMLNode& node, const char* name, const char* longName) {
+    const XMLNode* child = node.FirstChildElement(name);
+    return child ? child : node.FirstChildElement(longName);
+}
+
+/// An address or an identifier; logs what is missing.
+String GetNeeded(const XMLNode& node, const char* name, const char* longName, const char* subject) {
+    const String value = MessageBuilder::GetAttribute(node, {name, longName});
+    if (value.IsEmpty())
+        Log::WarningF(Log::kNetworkSetup, "Malformed network configuration (%s missing).", subject);
+    return value;
+}
+
+bool IsEqual(const String& text, const char* word) {
+    return text.Compare(word, false) == 0;
+}
+
+}  // namespace
+
+bool NetworkManager::ProcessXML(const Buffer& answer, const char* pattern) {
+    if (answer.IsEmpty()) return false;
+    // Whole, it may hold sessions' keys, which don't belong into a log.
+    Log::Message(Log::kTransfer, "Network Environement");
+    String text(reinterpret_cast<const char*>(answer.GetData()), answer.GetSize());
+    XMLObject object;
+    const bool isWhole = object.CreateFromString(text.URLDecode().GetText());
+    const XMLNode* root = object.GetDocument().RootElement();
+    if (!isWhole || !root) {
+        const String& error = object.GetDocument().GetErrorText();
+        Log::WarningF(Log::kTransfer, "incomplete XML : %s", error.GetText());
+        return false;
+    }
+
+    if (const XMLNode* network = GetChild(*root, "N", "Network")) AddServers(*network);
+    const XMLNode* users = GetChild(*root, "U", "Users");
+    const bool isKnown = !users || AddUsers(*users);
+    const XMLNode* environment = IsNamed(*root, {"VE"}) ? root : root->FirstChildElement("VE");
+    if (environment) AddEnvironment(*environment, pattern);
+    return isKnown;
+}
+
+void NetworkManager::AddServers(const XMLNode& network) {
+    for (const XMLNode* node = network.FirstChildElement(); node; node = node->NextSiblingElement()) {
+        const String session = MessageBuilder::GetAttribute(*node, {"s", "session", "ids"});
+        if (IsNamed(*node, {"SS", "VRNServer", "S"})) {
+            AddGameServer(*node, session);
+        } else if (IsNamed(*node, {"ES", "EnvServer", "I"})) {
+            const String url = GetNeeded(*node, "u", "url", "Environnement Server address");
+            if (url.IsEmpty()) continue;
+            // Local ones stay on this device.
+            m_infos.environmentURL = IsEqual(url, "LOCAL") ? String() : url;
+            m_infos.environmentMethod = IsEqual(MessageBuilder::GetAttribute(*node, {"m", "method"}), "POST");
+            m_environmentServer.SetSession(url, session);
+        } else if (IsNamed(*node, {"AS", "AuthServer"})) {
+            const String url = GetNeeded(*node, "u", "url", "Authenticate Server address");
+            if (url.IsEmpty()) continue;
+            m_authenticationURL = url;
+            m_authenticationSession = session;
+        } else if (IsNamed(*node, {"DS", "DataServer"})) {
+            // Nothing asks it for data.
+            GetNeeded(*node, "u", "url", "Data Server address");
+        }
+    }
+}
+
+void NetworkManager::AddGameServer(const XMLNode& node, const String& session) {
+    const String address = MessageBuilder::GetAttribute(node, {"u", "url"});
+    if (address.IsEmpty()) return;
+    const String name = MessageBuilder::GetAttribute(node, {"n", "name"});
+    const uint32_t id = Crc32::Compute((name.IsEmpty() ? address : name).GetText());
+    m_infos.servers.AddEmpty(id);
+    NetworkInfos::ServerInfos* server = m_infos.servers.Get(id);
+    if (!server) return;
+    server->name = name.IsEmpty() ? address : name;
+    BuildHostName(address, server->host, server->port);
+    if (!session.IsEmpty()) server->sessions.Add(Crc32::Compute(session.GetText()), {session, 0});
+}
+
+bool NetworkManager::AddUsers(const XMLNode& users) {
+    bool isKnown = true;
+    for (const XMLNode* node = users.FirstChildElement(); node; node = node->NextSiblingElement()) {
+        const bool isLocal = IsNamed(*node, {"L", "Local"});
+        if (!isLocal && !IsNamed(*node, {"A", "Add"})) continue;
+        const String text = GetNeeded(*node, "idu", "userId", isLocal ? "User id" : "additionnal User id");
+        if (text.IsEmpty()) continue;
+        const auto id = uint32_t(std::strtoul(text.GetText(), nullptr, 10));
+        const bool isValid = !IsEqual(text, "INVALID") && id != UINT32_MAX;
+        if (!isLocal) {
+            if (isValid) m_gameManager.AddNewGameUser(id, 0);
+            continue;
+        }
+        isKnown = isValid;
+        if (!isValid) continue;
+        Log::MessageF(Log::kTransfer, "Local User : %i", int(id));
+        m_gameManager.SetLocalUserID(id);
+        if (m_peers) m_peers->SetLocalUserID(id);
+        if (m_status == NetworkInfos::kIdle && !m_infos.servers.IsEmpty())
+            m_status = NetworkInfos::kAvailable;
+    }
+    return isKnown;
+}
+
+void NetworkManager::AddEnvironment(const XMLNode& environment, const char* pattern) {
+    XMLNode* answer = m_gameManager.GetEnvironmentXML().GetDocument().AppendChild("Answer");
+    XMLNode* copy = answer->AppendChild(environment);
+    for (uint32_t i = copy->GetChildCount(); pattern && i-- > 0;) {
+        const String name = MessageBuilder::GetAttribute(*copy->GetChild(i), {"n", "name"});
+        if (!name.Match(pattern)) copy->RemoveChildAt(i);
+    }
+    // Without variables it would say that the environment is empty.
+    if (copy->GetChildCount() == 0 && environment.GetChildCount() > 0) answer->RemoveAll();
+}
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,412 @@
+#include "ClientCore/Network/HTTP/HTTPClient.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "ClientCore/Network/HTTP/HTTPFile.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryFolder.h"
+#include "tests/Support/WebServer.h"
+
+extern char** environ;
+
+namespace Corvane::ClientCore {
+
+namespace {
+
+using namespace EngineCore;
+using Testing::WebServer;
+using RequestPtr = HTTPClient::RequestPtr;
+
+/// Before a reason in the words of libcurl, which change.
+constexpr std::string_view kSomeError = "failed: ";
+
+std::string ToText(const Buffer& buffer) {
+    return {reinterpret_cast<const char*>(buffer.GetData()), buffer.GetSize()};
+}
+
+Buffer ToBuffer(const std::string& text) {
+    Buffer buffer;
+    buffer.AddData(uint32_t(text.size()), text.data());
+    return buffer;
+}
+
+class HTTPClientTest : public testing::Test {
+protected:
+    /// What the server does by a request's path, which may be followed by anything.
+    void Serve(WebServer::Handler handler) {
+        m_server.emplace([this, handler](const WebServer::Request& request) {
+            {
+                const std::lock_guard lock(m_mutex);
+                m_received.push_back(request);
+            }
+            return handler(request);
+        });
+    }
+    std::vector<WebServer::Request> TakeReceived() {
+        const std::lock_guard lock(m_mutex);
+        return std::exchange(m_received, {});
+    }
+
+    /// Runs frames until the test is content. False after a time that only a fault takes.
+    bool RunUntil(const std::function<bool()>& isDone) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        while (!isDone()) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            m_client->RunOneFrame();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return true;
+    }
+    /// Gives the body, or the state's number and the error.
+    std::string Run(const RequestPtr& request) {
+        m_client->Send(request);
+        EXPECT_TRUE(RunUntil([&] { return request->HasEnded(); }));
+        if (request->GetState() == HTTPRequest::kSucceeded) return ToText(request->GetBody());
+        return std::string(kSomeError) + request->GetError().GetText();
+    }
+    std::string Get(const std::string& url) { return Run(HTTPRequest::CreateGetRequest(url.c_str())); }
+
+    Testing::TemporaryFolder m_folder;
+    std::mutex m_mutex;
+    std::vector<WebServer::Request> m_received;
+    std::optional<WebServer> m_server;
+    NetworkWorker m_worker;
+    std::optional<HTTPClient> m_client{std::in_place, m_worker};
+};
+
+TEST_F(HTTPClientTest, TellsWholeAnswersFromOthers) {
+    constexpr struct {
+        const char* path;
+        const char* answer;
+        std::string_view result;
+    } kCases[] = {
+        {"/length", "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", "hello"},
+        {"/chunks", "HTTP/1.1 200 Fine\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nhel\r\n2\r\nlo\r\n0\r\n\r\n",
+         "hello"},
+        {"/old", "HTTP/1.0 200 OK\r\nConnection: close\r\n\r\nhello", "hello"},
+        {"/nothing", "HTTP/1.1 204 No Content\r\n\r\n", ""},
+        {"/unchanged", "HTTP/1.1 304 Not Modified\r\n\r\n", "failed: The server answers 304"},
+        {"/part",
+         "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 0-4/9\r\nContent-Length: 5\r\n\r\nhello",
+         "failed: The server gives another part of the file"},
+        {"/missing", "HTTP/1.1 404 Not Found\r\nContent-Length: 6\r\n\r\n200 OK",
+         "failed: The server answers 404"},
+        {"/nowhere", "HTTP/1.1 302 Found\r\nContent-Length: 0\r\n\r\n", "failed: The server answers 302"},
+        {"/file", "HTTP/1.1 302 Found\r\nLocation: file:///etc/hostname\r\nContent-Length: 0\r\n\r\n",
+         kSomeError},
+        {"/dies", "HTTP/1.1 200 OK\r\nContent-Length: 9\r\nConnection: close\r\n\r\nhello", kSomeError},
+        {"/dead", "", kSomeError},
+    };
+    Serve([&](const WebServer::Request& request) {
+        for (const auto& test : kCases) {
+            if (request.Begins(std::string("GET ") + test.path + " ")) return std::string(test.answer);
+        }
+        return std::string();
+    });
+    for (const auto& test : kCases) {
+        const std::string result = Get(m_server->GetURL(test.path));
+        EXPECT_TRUE(test.result == kSomeError ? result.starts_with(kSomeError) : result == test.result)
+            << test.path << " " << result;
+    }
+    EXPECT_TRUE(Get("file:///etc/hostname").starts_with(kSomeError));
+    EXPECT_TRUE(Get("").starts_with(kSomeError));
+}
+
+TEST_F(HTTPClientTest, GivesSilentServersUp) {
+    m_client.emplace(m_worker, 1);
+    Serve([](const WebServer::Request&) { return "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhello"; });
+    EXPECT_TRUE(Get(m_server->GetURL("/")).starts_with(kSomeError));
+}
+
+TEST_F(HTTPClientTest, SendsWhatIsPosted) {
+    Serve([](const WebServer::Request&) { return WebServer::Answer("200 OK", ""); });
+    const String url = m_server->GetURL("/a b?c=d").c_str();
+    m_client->SetReferer("http://games.test/");
+
+    Run(HTTPRequest::CreateGetRequest(url));
+    WebServer::Request received = TakeReceived().at(0);
+    EXPECT_TRUE(received.Begins("GET /a%20b?c=d HTTP/1.1\r\n")) << received.head;
+    EXPECT_TRUE(received.Has("User-Agent: Vorlix WebPlayer")) << received.head;
+    EXPECT_TRUE(received.Has("Referer: http://games.test/")) << received.head;
+    EXPECT_TRUE(received.Has("Host: 127.0.0.1:" + std::to_string(m_server->GetPort()))) << received.head;
+
+    const RequestPtr form = HTTPRequest::CreateDataPostRequest(url);
+    form->AddPostValue("LOGIN", "a&b=c +d%");
+    form->AddPostValue("QMContent", ToBuffer(std::string("\0\xFF", 2)));
+    Run(form);
+    received = TakeReceived().at(0);
+    EXPECT_TRUE(received.Begins("POST "));
+    EXPECT_TRUE(received.Has("Content-Type: application/x-www-form-urlencoded")) << received.head;
+    EXPECT_EQ(received.body, "LOGIN=a%26b%3Dc+%2Bd%25&QMContent=%00%FF");
+
+    constexpr struct {
+        const char* data;
+        const char* field;
+        const char* body;
+    } kCases[] = {
+        {"X-One: 1\nX-Two: 2\n\npayload", "X-Two: 2", "payload"},
+        {"no field\nX-Two: 2\n\npayload", "Referer: http://games.test/", "no field\nX-Two: 2\n\npayload"},
+        {"SOAPAction: go\n\n<soap:Body/>", "Content-Type: text/xml; charset=utf-8", "<soap:Body/>"},
+    };
+    for (const auto& test : kCases) {
+        Run(HTTPRequest::CreateDataPostRequest(url, ToBuffer(test.data)));
+        received = TakeReceived().at(0);
+        EXPECT_TRUE(received.Has(test.field)) << received.head;
+        EXPECT_EQ(received.body, test.body);
+    }
+
+    const std::string content("\r\n--\0", 5);
+    const RequestPtr file = HTTPRequest::CreateFilePostRequest(url, ToBuffer(content), "my \"file\".txt");
+    Run(file);
+    received = TakeReceived().at(0);
+    EXPECT_NE(received.body.find("name=\"QMFile\"; filename=\"my %22file%22.txt\"\r\n"), std::string::npos)
+        << received.body;
+    EXPECT_NE(received.body.find("\r\n\r\n" + content + "\r\n--"), std::string::npos);
+    EXPECT_EQ(file->GetSentSize(), received.body.size());
+    EXPECT_EQ(file->GetSendSize(), received.body.size());
+}
+
+TEST_F(HTTPClientTest, FollowsRedirectsWithPostAndKeepsCookiesApart) {
+    Serve([this](const WebServer::Request& request) {
+        const auto redirect = [](const std::string& to) {
+            return WebServer::Answer("302 Found", "", "Location: " + to + "\r\nSet-Cookie: id=7; path=/\r\n");
+        };
+        if (request.Begins("POST /login ")) return redirect("/in");
+        if (request.Begins("GET /away ")) return redirect(m_server->GetURL("/other", "127.0.0.1"));
+        return WebServer::Answer("200 OK", request.head.substr(0, request.head.find(' ')));
+    });
+    const RequestPtr login =
+        HTTPRequest::CreateDataPostRequest(m_server->GetURL("/login", "localhost").c_str());
+    login->AddPostValue("a", "b");
+    login->SetCookie("session=x; mode=y");
+    EXPECT_EQ(Run(login), "POST");
+    Get(m_server->GetURL("/away", "localhost"));
+
+    const std::vector<WebServer::Request> received = TakeReceived();
+    ASSERT_EQ(received.size(), 4u);
+    EXPECT_TRUE(received[0].Has("Cookie: session=x; mode=y")) << received[0].head;
+    EXPECT_EQ(received[1].body, "a=b");
+    for (const char* cookie : {"session=x", "mode=y", "id=7"}) {
+        EXPECT_NE(received[1].head.find(cookie), std::string::npos);
+        EXPECT_NE(received[2].head.find(cookie), std::string::npos);
+    }
+    // Another host sees none of them.
+    EXPECT_TRUE(received[3].Begins("GET /other "));
+    EXPECT_EQ(received[3].head.find("Cookie"), std::string::npos) << received[3].head;
+
+    const auto hasCookies = [&] {
+        Get(m_server->GetURL("/", "localhost"));
+        return TakeReceived().at(0).head.find("Cookie") != std::string::npos;
+    };
+    m_client->SetUsesCookies(false);
+    EXPECT_FALSE(hasCookies());
+    m_client->SetUsesCookies(true);
+    EXPECT_TRUE(hasCookies());
+    m_client->ForgetCookies();
+    EXPECT_FALSE(hasCookies());
+}
+
+TEST_F(HTTPClientTest, RunsSomeAtATimeInOrderOnKeptConnections) {
+    Serve([](const WebServer::Request& request) {
+        return WebServer::Answer("200 OK", request.head.substr(0, request.head.find(" HTTP")));
+    });
+    std::string order, expected;
+    for (int i = 0; i < 300; ++i) {
+        const std::string path = "/" + std::to_string(i);
+        const RequestPtr request = HTTPRequest::CreateGetRequest(m_server->GetURL(path).c_str());
+        request->SetCallback([&](HTTPRequest& ended) { order += ToText(ended.GetBody()) + " "; });
+        m_client->Send(request);
+        expected += "GET " + path + " ";
+    }
+    EXPECT_TRUE(RunUntil([&] { return order.size() >= expected.size(); }));
+    EXPECT_EQ(order, expected);
+    EXPECT_EQ(m_server->GetConnectionCount(), 1);
+}
+
+TEST_F(HTTPClientTest, CancelsAtOnceWhatDoesNotAnswer) {
+    Serve([](const WebServer::Request&) {
+        return std::string("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n1");
+    });
+    bool isCalled = false;
+    std::vector<RequestPtr> requests;
+    for (int i = 0; i < 3; ++i) {
+        requests.push_back(HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str()));
+        requests.back()->SetCallback([&](HTTPRequest&) { isCalled = true; });
+        m_client->Send(requests.back());
+    }
+    // Each gives its channel to the next one.
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(RunUntil([&] { return requests[i]->GetReceivedSize() == 1; }));
+        requests[i]->Cancel();
+        requests[i]->SetPaused(true);
+        EXPECT_EQ(requests[i]->GetState(), HTTPRequest::kCancelled);
+    }
+    const RequestPtr last = HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str());
+    m_client->Send(last);
+    EXPECT_TRUE(RunUntil([&] { return last->GetReceivedSize() == 1; }));
+    m_client.reset();
+    last->Cancel();
+    EXPECT_FALSE(isCalled);
+}
+
+/// A server with one file, which it sends in two halves, and a client that loads it with a pause between
+/// them.
+struct ResumeCase {
+    const char* name;
+    bool givesParts;
+    bool changes;
+    std::string expected;
+};
+
+class HTTPResumeTest : public HTTPClientTest, public testing::WithParamInterface<ResumeCase> {};
+
+TEST_P(HTTPResumeTest, GivesTheWholeFile) {
+    const ResumeCase& test = GetParam();
+    std::atomic<bool> isResumed = false;
+    Serve([&](const WebServer::Request& request) {
+        if (!isResumed)
+            return std::string("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 10\r\n\r\n01234");
+        const bool isPart = test.givesParts && !test.changes && request.Has("Range: bytes=5-") &&
+                            request.Has("If-Range: \"1\"");
+        if (isPart)
+            return WebServer::Answer("206 Partial Content", "56789", "Content-Range: bytes 5-9/10\r\n");
+        return WebServer::Answer("200 OK", test.changes ? "abcdefgh" : "0123456789", "ETag: \"2\"\r\n");
+    });
+    m_folder.Write("file", "old");
+    const RequestPtr request = HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str());
+    const auto file =
+        std::make_shared<HTTPFile>((m_folder / "file").c_str(), [](const HTTPResponse& response) {
+            return ToBuffer("head" + std::string(response.GetField("etag").GetText()) + ":");
+        });
+    request->SetConsumer(file);
+    m_client->Send(request);
+    EXPECT_TRUE(RunUntil([&] { return request->GetReceivedSize() == 5; }));
+    EXPECT_EQ(request->GetTotalSize(), 10u);
+    // It can be read already, and the old one stands.
+    EXPECT_EQ(m_folder.Read(file->GetPartPath().Mid(uint32_t(m_folder.GetPath().size())).GetText()),
+              "head\"1\":01234");
+    EXPECT_EQ(m_folder.Read("file"), "old");
+
+    request->SetPaused(true);
+    const RequestPtr other = HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str());
+    isResumed = true;
+    Run(other);
+    EXPECT_FALSE(request->HasEnded());
+    request->SetPaused(false);
+    EXPECT_TRUE(RunUntil([&] { return request->HasEnded(); }));
+    EXPECT_EQ(m_folder.Read("file"), test.expected);
+    EXPECT_EQ(m_folder.Count(), 1u);
+}
+
+INSTANTIATE_TEST_SUITE_P(, HTTPResumeTest,
+                         testing::Values(ResumeCase{"ServerGivesParts", true, false, "head\"1\":0123456789"},
+                                         ResumeCase{"ServerGivesNoParts", false, false,
+                                                    "head\"2\":0123456789"},
+                                         ResumeCase{"FileHasChanged", true, true, "head\"2\":abcdefgh"}),
+                         [](const auto& test) { return test.param.name; });
+
+TEST_F(HTTPClientTest, LeavesTheOldFileWhenItIsGoodOrTheNewOneIsNot) {
+    Serve([](const WebServer::Request& request) {
+        if (request.Has("If-None-Match: \"1\"")) return std::string("HTTP/1.1 304 Not Modified\r\n\r\n");
+        return std::string("HTTP/1.1 200 OK\r\nContent-Length: 9\r\nConnection: close\r\n\r\nhello");
+    });
+    m_folder.Write("file", "old");
+    const auto load = [&](const char* tag, uint32_t maxSize, const char* path) {
+        const RequestPtr request = HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str());
+        request->AddField("If-None-Match", tag);
+        request->SetMaxSize(maxSize);
+        request->SetConsumer(std::make_shared<HTTPFile>((m_folder / path).c_str()));
+        Run(request);
+        EXPECT_EQ(m_folder.Read("file"), "old");
+        EXPECT_EQ(m_folder.Count(), 1u);
+        return request;
+    };
+    const RequestPtr unchanged = load("\"1\"", 100, "file");
+    EXPECT_EQ(unchanged->GetState(), HTTPRequest::kSucceeded);
+    EXPECT_EQ(unchanged->GetResponse().status, 304u);
+    EXPECT_EQ(load("\"2\"", 100, "file")->GetState(), HTTPRequest::kFailed);
+    EXPECT_STREQ(load("\"2\"", 8, "file")->GetError().GetText(), "The file is too large");
+    EXPECT_EQ(load("\"2\"", 100, "missing/file")->GetState(), HTTPRequest::kFailed);
+}
+
+TEST_F(HTTPClientTest, CountsBodiesWithoutALength) {
+    Serve([](const WebServer::Request&) {
+        return "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + std::string(3 << 20, 'x');
+    });
+    const RequestPtr request = HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str());
+    request->SetMaxSize(1 << 20);
+    EXPECT_EQ(Run(request), "failed: The file is too large");
+    EXPECT_EQ(Get(m_server->GetURL("/")).size(), 3u << 20);
+}
+
+TEST_F(HTTPClientTest, LogsFailuresWithoutSecrets) {
+    Testing::LogCapture log;
+    Get("http://user:password@127.0.0.1:1/path?key=secret");
+    const auto lines = log.Take();
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_EQ(lines[0].second, "http://127.0.0.1:1/path failed");
+    for (const auto& line : lines) EXPECT_EQ(line.second.find("secret"), std::string::npos);
+}
+
+TEST_F(HTTPClientTest, GoesThroughTheSystemsProxy) {
+    Serve([](const WebServer::Request& request) {
+        return WebServer::Answer("200 OK", request.head.substr(0, request.head.find(" HTTP")));
+    });
+    setenv("http_proxy", m_server->GetURL("").c_str(), true);
+    const std::string answer = Get("http://games.invalid/pack");
+    unsetenv("http_proxy");
+    EXPECT_EQ(answer, "GET http://games.invalid/pack");
+}
+
+/// OpenSSL's own web server, with a certificate that only the test trusts.
+class HTTPSTest : public HTTPClientTest {
+protected:
+    pid_t Spawn(const std::string& command) {
+        const std::string line = "cd '" + m_folder.GetPath() + "' && exec openssl " + command + " >log 2>&1";
+        const char* const arguments[] = {"sh", "-c", line.c_str(), nullptr};
+        pid_t process = -1;
+        posix_spawnp(&process, "sh", nullptr, nullptr, const_cast<char**>(arguments), environ);
+        return process;
+    }
+};
+
+TEST_F(HTTPSTest, TrustsOnlyKnownCertificates) {
+    int status = -1;
+    waitpid(
+        Spawn("req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -days 2 -subj /CN=localhost "
+              "-addext subjectAltName=DNS:localhost"),
+        &status, 0);
+    ASSERT_EQ(status, 0) << m_folder.Read("log");
+    m_folder.Write("page", std::string(300000, 'x'));
+    // It takes a free port and tells which.
+    const pid_t server = Spawn("s_server -accept 127.0.0.1:0 -cert cert.pem -key key.pem -WWW");
+    std::string port;
+    RunUntil([&] {
+        const std::string log = m_folder.Read("log");
+        const size_t start = log.find("ACCEPT 127.0.0.1:"), end = log.find('\n', start);
+        if (start == log.npos || end == log.npos) return false;
+        port = log.substr(start + 17, end - start - 17);
+        return true;
+    });
+    const std::string url = "https://localhost:" + port + "/page";
+    EXPECT_TRUE(Get(url).starts_with("failed: SSL certificate problem"));
+    setenv("SSL_CERT_FILE", (m_folder / "cert.pem").c_str(), true);
+    EXPECT_EQ(Get(url).size(), 300000u);
+    unsetenv("SSL_CERT_FILE");
+    kill(server, SIGTERM);
+    waitpid(server, nullptr, 0);
+}
+
+}  // namespace
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,294 @@
+#include "ClientCore/Network/NetworkManager.h"
+
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "ClientCore/Game/GameManager.h"
+#include "EngineCore/LowLevel/Core/Crc32.h"
+#include "tests/Support/AITest.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/WebServer.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+using Testing::WebServer;
+
+/// Notes what the manager asks of the links to other players.
+class FakePeers : public PeerService {
+public:
+    static PeerService* Create(NetworkManager&) { return new FakePeers; }
+
+    void RunOneFrame() override {}
+    void Reset() override {}
+    void SetHost(const String& host, uint16_t port) override {
+        s_notes += "host:" + std::string(host.GetText()) + ":" + std::to_string(port) + " ";
+    }
+    void JoinSession() override { s_notes += "join "; }
+    void LeaveSession() override { s_notes += "leave "; }
+    bool CreateHost(uint16_t port) override {
+        s_notes += "create:" + std::to_string(port) + " ";
+        return true;
+    }
+    void SearchLANServerOnPort(uint16_t port) override { s_notes += "search:" + std::to_string(port) + " "; }
+    void SetLocalUserID(uint32_t id) override { s_notes += "user:" + std::to_string(id) + " "; }
+
+    static std::string TakeNotes() { return std::exchange(s_notes, {}); }
+
+private:
+    static inline std::string s_notes;
+};
+
+class NetworkManagerTest : public Testing::AITest {
+protected:
+    NetworkManagerTest() {
+        NetworkManager::SetPeerCreator(FakePeers::Create);
+        m_gameManager.SetSavesRoot((m_folder / "Saves/").c_str());
+        m_gameManager.SetGame(m_game);
+        m_network.emplace(m_gameManager);
+        m_game->Run();
+        FakePeers::TakeNotes();
+    }
+    ~NetworkManagerTest() override {
+        m_network.reset();
+        m_gameManager.SetGame(nullptr);
+        NetworkManager::SetPeerCreator(nullptr);
+    }
+
+    static NetworkInfos& GetInfos() { return *Kernel::GetInstance()->GetNetworkInfos(); }
+    GamePlayer& GetUser() { return *m_game->GetCurrentPlayer(); }
+    void RunFrame() {
+        m_network->RunOneFrame();
+        m_gameManager.RunOneFrame();
+    }
+    bool RunUntil(const std::function<bool()>& isDone) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        for (RunFrame(); !isDone(); RunFrame()) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return true;
+    }
+    bool ProcessXML(const std::string& text) {
+        Buffer answer;
+        answer.AddData(uint32_t(text.size()), text.data());
+        const bool isKnown = m_network->ProcessXML(answer, nullptr);
+        m_gameManager.RunOneFrame();
+        return isKnown;
+    }
+    static uint32_t GetID(const char* name) { return Crc32::Compute(name); }
+
+    GameManager m_gameManager;
+    std::optional<NetworkManager> m_network;
+};
+
+}  // namespace
+
+TEST_F(NetworkManagerTest, CompletesAddresses) {
+    const auto build = [&](const char* url) { return std::string(m_network->BuildValidUrl(url).GetText()); };
+    m_network->SetHTTPRootURL("file:///games/a.qmk");
+    EXPECT_EQ(build("b.qmk"), "b.qmk");
+    m_network->SetHTTPRootURLIfEmpty("https://games.test:80/x/a.qmk?from=/home/");
+    m_network->SetHTTPRootURLIfEmpty("http://other.test/");
+    EXPECT_EQ(build("b.qmk"), "https://games.test:80/x/b.qmk");
+    EXPECT_EQ(build("/b.qmk"), "https://games.test:80/b.qmk");
+    EXPECT_EQ(build("ftp://c/b.qmk"), "ftp://c/b.qmk");
+    m_network->SetHTTPRootURL("http://h");
+    EXPECT_EQ(build("b") + " " + build("/b"), "http://h/b http://h/b");
+
+    String host;
+    uint16_t port;
+    NetworkManager::BuildHostName("10.0.0.7", host, port);
+    EXPECT_EQ(std::string(host.GetText()) + " " + std::to_string(port), "10.0.0.7 5354");
+    NetworkManager::BuildHostName("games.test:6000", host, port);
+    EXPECT_EQ(std::string(host.GetText()) + " " + std::to_string(port), "games.test 6000");
+}
+
+TEST_F(NetworkManagerTest, LinksToWhatScriptsAskFor) {
+    NetworkInfos& infos = GetInfos();
+    infos.servers.Add(1, {"games.test:6000", "", 0, {}});
+    infos.servers.Add(2, {"Two", "10.0.0.7", 80, {}});
+    const auto ask = [&](uint32_t server, uint32_t session) {
+        if (server != infos.currentServer) infos.currentServerStatus = 1;
+        infos.currentServer = server;
+        if (session != infos.currentSession) infos.currentSessionStatus = 1;
+        infos.currentSession = session;
+        RunFrame();
+        return FakePeers::TakeNotes();
+    };
+    // The session waits for its server.
+    EXPECT_EQ(ask(1, 5), "host:games.test:6000 ");
+    EXPECT_EQ(infos.currentSessionStatus, 1u);
+    m_network->SetServerState(NetworkManager::kConnected);
+    EXPECT_EQ(ask(1, 5), "join ");
+    EXPECT_EQ(infos.currentServerStatus, 2u);
+    m_network->SetSessionState(NetworkManager::kConnected);
+    RunFrame();
+    EXPECT_EQ(infos.currentSessionStatus, 2u);
+    EXPECT_EQ(ask(1, 0), "leave ");
+    EXPECT_EQ(infos.currentSessionStatus, 0u);
+
+    EXPECT_EQ(ask(2, 0), "host:10.0.0.7:80 ");
+    EXPECT_EQ(ask(3, 0), "host::0 ");
+    EXPECT_EQ(infos.currentServer, 0u);
+    EXPECT_EQ(infos.currentServerStatus, 0u);
+    EXPECT_EQ(ask(0, 9), "");
+    EXPECT_EQ(infos.currentSessionStatus, 0u);
+
+    Kernel* kernel = Kernel::GetInstance();
+    kernel->NetworkCreateHost(99);
+    RunFrame();
+    EXPECT_EQ(infos.status, NetworkInfos::kIdle);
+    kernel->NetworkSearchLANServer(98);
+    RunFrame();
+    EXPECT_EQ(infos.status, NetworkInfos::kPending);
+    EXPECT_TRUE(infos.servers.IsEmpty());
+    m_network->SetStatus(NetworkInfos::kSearchFinished);
+    RunFrame();
+    EXPECT_EQ(infos.status, NetworkInfos::kSearchFinished);
+    EXPECT_EQ(FakePeers::TakeNotes(), "create:99 host::0 search:98 ");
+}
+
+TEST_F(NetworkManagerTest, TakesServersAndUsersFromAnAnswer) {
+    Testing::LogCapture log;
+    EXPECT_TRUE(
+        ProcessXML("<a><N><S n=\"One &amp; all\" u=\"games.test\" s=\"Lobby\"/><VRNServer name=\"Two\" "
+                   "url=\"10.0.0.7:81\"/><SS n=\"Nowhere\"/><ES u=\"http://e.test/\" m=\"post\" s=\"id=7\"/>"
+                   "<AS/><DS u=\"LOCAL\"/></N><U><L idu=\"12\"/><A idu=\"13\"/><A/></U></a>"));
+    NetworkInfos& infos = GetInfos();
+    EXPECT_EQ(infos.servers.GetCount(), 2u);
+    const NetworkInfos::ServerInfos* server = infos.servers.Get(GetID("One & all"));
+    ASSERT_TRUE(server);
+    EXPECT_EQ(server->host, "games.test");
+    EXPECT_EQ(server->port, 5354);
+    EXPECT_EQ(server->sessions.Get(GetID("Lobby"))->name, "Lobby");
+    EXPECT_EQ(infos.servers.Get(GetID("Two"))->port, 81);
+    EXPECT_EQ(infos.environmentURL, "http://e.test/");
+    EXPECT_EQ(infos.environmentMethod, 1);
+    EXPECT_EQ(m_gameManager.GetLocalUserID(), 12u);
+    EXPECT_TRUE(m_gameManager.GetGameUser(13));
+    EXPECT_EQ(FakePeers::TakeNotes(), "user:12 ");
+    std::vector<std::string> warnings;
+    for (const auto& [category, line] : log.Take()) {
+        EXPECT_EQ(line.find("id=7"), std::string::npos);
+        if (category == Log::kNetworkSetup) warnings.push_back(line);
+    }
+    EXPECT_EQ(warnings, (std::vector<std::string>{
+                            "Malformed network configuration (Authenticate Server address missing).",
+                            "Malformed network configuration (additionnal User id missing)."}));
+
+    // In the way of old servers.
+    EXPECT_FALSE(
+        ProcessXML("%3Ca%3E%3CN%3E%3CI+u%3D%22local%22%2F%3E%3C%2FN%3E%3CU%3E%3CL+idu%3D%22invalid%22%2F%3E%"
+                   "3C/U%3E%3C/a%3E"));
+    EXPECT_TRUE(infos.environmentURL.IsEmpty());
+    EXPECT_FALSE(ProcessXML("<a><N>"));
+    EXPECT_FALSE(ProcessXML(""));
+}
+
+TEST_F(NetworkManagerTest, LogsIn) {
+    std::mutex mutex;
+    std::vector<WebServer::Request> received;
+    WebServer server([&](const WebServer::Request& request) {
+        const std::lock_guard lock(mutex);
+        received.push_back(request);
+        const bool isRight = request.body == "LOGIN=me&PWD=a%26b%2B";
+        return WebServer::Answer(
+            "200 OK", isRight ? "<a><U><L idu=\"12\"/></U></a>" : "<a><U><L idu=\"INVALID\"/></U></a>");
+    });
+    const NetworkInfos& infos = GetInfos();
+    Kernel* kernel = Kernel::GetInstance();
+    const auto login = [&](const std::string& url, const char* password) {
+        kernel->NetworkAuthenticate(url.c_str(), "me", password);
+        // Other requests that fail change nothing.
+        const auto other = HTTPRequest::CreateGetRequest("http://127.0.0.1:1/");
+        m_network->GetHTTPClient()->Send(other);
+        EXPECT_TRUE(RunUntil([&] { return infos.status != NetworkInfos::kPending && other->HasEnded(); }));
+        return infos.status;
+    };
+    EXPECT_EQ(login(server.GetURL("/"), "wrong"), NetworkInfos::kIdle);
+    EXPECT_EQ(login("", "a&b+"), NetworkInfos::kAvailable);
+    EXPECT_EQ(login("http://127.0.0.1:1/", "a&b+"), NetworkInfos::kIdle);
+    m_network->RequestEnvironment(server.GetURL("/config").c_str());
+    EXPECT_EQ(infos.status, NetworkInfos::kPending);
+    kernel->NetworkDisconnect();
+    EXPECT_EQ(infos.status, NetworkInfos::kIdle);
+    // It has forgotten where to log in.
+    kernel->NetworkAuthenticate("", "me", "a&b+");
+    RunFrame();
+    EXPECT_EQ(infos.status, NetworkInfos::kIdle);
+}
+
+TEST_F(NetworkManagerTest, KeepsEnvironmentsOnTheirServer) {
+    constexpr const char* kText = "a+b 100%41 <i>&amp;\"'\n é";
+    std::mutex mutex;
+    std::string stored, question;
+    bool isBroken = false;
+    WebServer server([&](const WebServer::Request& request) {
+        const std::lock_guard lock(mutex);
+        if (isBroken) return WebServer::Answer("500 No", "");
+        if (request.Begins("POST ")) stored = String(request.body.c_str()).URLDecode().GetText();
+        if (request.Begins("POST ")) return WebServer::Answer("200 OK", "");
+        question = request.head.substr(0, request.head.find(" HTTP"));
+        return WebServer::Answer("200 OK", stored.substr(3));
+    });
+    m_game->SetCurrentPlayerEnvironmentURL(server.GetURL("/e").c_str());
+    m_game->SetCurrentPlayerEnvironmentMethod(1);
+    GetUser().SetEnvironmentName("My game");
+    const auto set = [&](const char* text, float score) {
+        GetUser().AddEnvironmentVariable("text")->SetStringValue(text);
+        GetUser().AddEnvironmentVariable("score")->SetNumberValue(score);
+    };
+    const auto get = [&](const char* name) { return GetUser().GetEnvironment().Get(name); };
+    const auto hasStatus = [&](const char* name, uint16_t status) {
+        return RunUntil([&] { return get(name) && get(name)->GetStatus() == status; });
+    };
+    set(kText, 3.5f);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    EXPECT_EQ(get("text")->GetStatus(), 3);
+    EXPECT_TRUE(hasStatus("text", 0));
+    const std::string id = std::to_string(GetUser().GetID());
+    EXPECT_EQ(stored.substr(0, 62),
+              "VE=<VE i=\"" + id + "\" n=\"My game\"><V t=\"2\" n=\"text\" >a&#43;b 100&#37;41");
+
+    // As on another device.
+    std::filesystem::remove_all(m_folder / "Saves");
+    GetUser().RemoveAllEnvironmentVariables();
+    m_game->LoadCurrentPlayerEnvironmentVariable("text");
+    EXPECT_EQ(get("text")->GetStatus(), 2);
+    EXPECT_TRUE(hasStatus("text", 0));
+    EXPECT_STREQ(get("text")->GetStringValue().GetText(), kText);
+    EXPECT_FALSE(get("score"));
+    EXPECT_EQ(question, "GET /e?i=" + id + "&n=My+game");
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("My game"));
+    EXPECT_TRUE(hasStatus("score", 0));
+    EXPECT_EQ(get("score")->GetNumberValue(), 3.5f);
+
+    // What the server doesn't have counts, and reaches it with the next save.
+    {
+        const std::lock_guard lock(mutex);
+        isBroken = true;
+    }
+    set("new", 4);
+    m_game->SaveCurrentPlayerEnvironmentVariable("text");
+    EXPECT_TRUE(hasStatus("text", 1));
+    {
+        const std::lock_guard lock(mutex);
+        isBroken = false;
+    }
+    set("", 5);
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("My game"));
+    RunFrame();
+    EXPECT_EQ(get("text")->GetStringValue(), "new");
+    m_game->SaveCurrentPlayerEnvironmentVariable("score");
+    EXPECT_TRUE(hasStatus("score", 0));
+    EXPECT_NE(stored.find(">new<"), std::string::npos);
+    EXPECT_NE(stored.find(">5.000000<"), std::string::npos);
+}
+
+}  // namespace Corvane::ClientCore
