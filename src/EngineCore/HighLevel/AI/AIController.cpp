@@ -10,7 +10,7 @@ namespace Corvane::EngineCore {
 AIController::~AIController() {
     for (Walk* walk = m_walk; walk; walk = walk->outer) walk->isControllerGone = true;
     RemoveAllAIInstances();
-    AIInstance::ForgetOwners(m_object, m_user);
+    AIInstance::ForgetOwners(GetObject(), m_user);
 }
 
 AIInstance* AIController::GetAIInstance(const String& modelName) const {
@@ -23,7 +23,7 @@ AIInstance* AIController::GetAIInstance(const String& modelName) const {
 AIInstance* AIController::AddAIInstance(AIModel* model) {
     const auto runsModel = [model](const AIInstance* instance) { return instance->GetModel() == model; };
     if (!model || std::any_of(m_instances.begin(), m_instances.end(), runsModel)) return nullptr;
-    const auto instance = Ref<AIInstance>::Adopt(new AIInstance(m_object, m_user));
+    const auto instance = Ref<AIInstance>::Adopt(new AIInstance(GetObject(), m_user));
     if (!instance || m_instances.Add(instance) == m_instances.kNone) return nullptr;
     instance->SetModel(model);
     return instance;
@@ -45,18 +45,16 @@ void AIController::RemoveAllAIInstances() {
     while (!m_instances.IsEmpty()) RemoveAIInstanceAt(m_instances.GetCount() - 1);
 }
 
-bool AIController::Copy(const AIController* source) {
+bool AIController::Copy(const ObjectController& source) {
     RemoveAllAIInstances();
-    if (!source) return false;
-    for (const AIInstance* original : source->m_instances) {
+    for (const AIInstance* original : static_cast<const AIController&>(source).m_instances) {
         if (AIInstance* copy = AddAIInstance(original->GetModel())) copy->Copy(original);
     }
     return true;
 }
 
-bool AIController::Reinit() {
+void AIController::Reinit() {
     for (AIInstance* instance : m_instances) instance->Reinit();
-    return true;
 }
 
 template <typename Call>
@@ -74,11 +72,10 @@ void AIController::ForEachInstance(Call call) {
     if (!walk.isControllerGone) m_walk = walk.outer;
 }
 
-bool AIController::RunOneFrame(float) {
+void AIController::RunOneFrame(float, const Object*) {
     ForEachInstance([](AIInstance* instance) {
         if (instance->IsEnabled()) instance->RunOneFrame();
     });
-    return true;
 }
 
 void AIController::OnObjectActivate() {
@@ -120,7 +117,7 @@ bool AIController::Save(File& file) const {
     return true;
 }
 
-bool AIController::Load(File& file) {
+bool AIController::Load(File& file, uint8_t) {
     if (!file.BeginReadSection()) return false;
     RemoveAllAIInstances();
     uint8_t version, count;

@@ -1,18 +1,17 @@
 #pragma once
 
 #include "EngineCore/HighLevel/AI/AIInstance.h"
+#include "EngineCore/HighLevel/Object/ObjectController.h"
 
 namespace Corvane::EngineCore {
 
 /// The AI instances of one object or one user, at most one for each model.
-class AIController : public Allocated<Memory::kGeneral> {
+class AIController final : public ObjectController, public Allocated<Memory::kGeneral> {
 public:
-    AIController(Object* object, GamePlayer* user) : m_object(object), m_user(user) {}
-    AIController(const AIController&) = delete;
-    AIController& operator=(const AIController&) = delete;
-    ~AIController();
+    explicit AIController(Object* object, GamePlayer* user = nullptr)
+        : ObjectController(object), m_user(user) {}
+    ~AIController() override;
 
-    Object* GetObject() const { return m_object; }
     GamePlayer* GetUser() const { return m_user; }
 
     const Array<Ref<AIInstance>, Memory::kAI>& GetAIInstances() const { return m_instances; }
@@ -24,16 +23,18 @@ public:
     void RemoveAIInstanceAt(uint32_t index);
     void RemoveAIInstance(AIModel* model);
 
-    bool Copy(const AIController* source);
-    bool Reinit();
-    bool RunOneFrame(float seconds);
-    void OnObjectActivate();
-    void OnObjectDeactivate();
     void InvalidateObjectReferences(const Object* object);
-    bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const;
 
-    bool Save(File& file) const;
-    bool Load(File& file);
+    bool Load(File& file, uint8_t version) override;
+    bool Save(File& file) const override;
+    bool Copy(const ObjectController& source) override;
+    bool IsUseful() const override { return !m_instances.IsEmpty(); }
+    bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override;
+
+    void RunOneFrame(float seconds, const Object* camera) override;
+    void OnObjectActivate() override;
+    void OnObjectDeactivate() override;
+    void Reinit() override;
 
 private:
     /// A run through the instances whose code may remove instances, or destroy the controller.
@@ -48,7 +49,6 @@ private:
     void RemoveAllAIInstances();
 
     Array<Ref<AIInstance>, Memory::kAI> m_instances;
-    Object* m_object;
     GamePlayer* m_user;
     Walk* m_walk = nullptr;
 };

@@ -30,11 +30,8 @@ struct Piece {
 bool CanBeCombined(const Object& member) {
     constexpr uint32_t kTypes =
         Object::kTypeShape | Object::kTypeSensor | Object::kTypeCollider | Object::kTypeOccluder;
-    constexpr uint32_t kControllers = Object::kStatusAIController | Object::kStatusAnimController |
-                                      Object::kStatusNAVController | Object::kStatusDYNController |
-                                      Object::kStatusSoundController;
     if (!(member.GetID() & Object::kRuntimeIDBit) || !member.HasType(Object::kTypeShape)) return false;
-    if (member.GetTypes() & ~kTypes || member.GetStatus() & kControllers) return false;
+    if (member.GetTypes() & ~kTypes || member.GetStatus() & Object::kStatusControllers) return false;
     const GFXMeshInstance* instance = member.GetShapeAttributes()->GetMeshInstance();
     return instance && instance->GetMesh() && !instance->GetMesh()->GetSkeleton() &&
            !instance->HasOverrides();

@@ -71,7 +71,7 @@ void Game::RunCurrentPlayer() {
     if (!user || !m_running) return;
 
     const float seconds = m_frameTimer.GetLastFrameTime();
-    user->GetAIController()->RunOneFrame(seconds);
+    user->GetAIController()->RunOneFrame(seconds, nullptr);
     if (const Ref<Scene> scene = m_currentPlayerScene) {
         PrepareCurrentPlayerCamera();
         scene->RunOneFrame(seconds);

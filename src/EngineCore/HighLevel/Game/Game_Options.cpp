@@ -19,9 +19,6 @@ struct ShadowsQuality {
 constexpr ShadowsQuality kShadowsQualities[] = {
     {3, false, 0}, {3, true, 0}, {4, true, 0}, {4, true, 4}, {4, true, 8}};
 
-/// How far the picture is turned on the screen, in degrees.
-constexpr int16_t kViewportRotations[] = {0, -90, 180, 90};
-
 }  // namespace
 
 void Game::SetOption(uint32_t option, uint32_t value, bool apply) {
@@ -43,7 +40,7 @@ void Game::ApplyOption(uint32_t option) {
         case kOptionSwapInterval:
             return device.SetSwapInterval(int(value));
         case kOptionViewportRotation:
-            if (value < std::size(kViewportRotations)) device.SetViewportRotation(kViewportRotations[value]);
+            if (value <= 3) device.SetViewportRotation(-90 * int(value));
             return;
         case kOptionDynamicShadowsBufferCount:
             if (value < 1 || value > 4) {

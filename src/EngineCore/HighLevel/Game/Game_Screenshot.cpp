@@ -55,31 +55,30 @@ Picture Resize(Picture&& picture, uint32_t width, uint32_t height) {
 }
 
 /// From how the device draws the picture on a turned screen to how the user sees it.
-Picture TurnUpright(Picture&& picture, int16_t rotation) {
-    if (rotation == 0) return std::move(picture);
-    const uint32_t right = picture.width - 1, top = picture.height - 1;
-    const bool isUpsideDown = rotation == 180;
-    Picture turned(isUpsideDown ? picture.width : picture.height,
-                   isUpsideDown ? picture.height : picture.width);
+Picture TurnUpright(Picture&& picture, ScreenRotation rotation) {
+    if (rotation == ScreenRotation()) return std::move(picture);
+    const bool isOnItsSide = rotation.IsOnItsSide();
+    Picture turned(isOnItsSide ? picture.height : picture.width,
+                   isOnItsSide ? picture.width : picture.height);
     if (turned.IsEmpty()) return turned;
+    // From the corner that is the user's lower left one.
+    const Vector2 right = rotation.ToDevice({1, 0}), up = rotation.ToDevice({0, 1});
+    const Vector2 corner(right.x + up.x > 0 ? 0 : picture.width - 1,
+                         right.y + up.y > 0 ? 0 : picture.height - 1);
     for (uint32_t y = 0; y < turned.height; ++y) {
         for (uint32_t x = 0; x < turned.width; ++x) {
-            const uint8_t* source = isUpsideDown     ? picture.At(right - x, top - y)
-                                    : rotation == 90 ? picture.At(y, top - x)
-                                                     : picture.At(right - y, x);
-            std::memcpy(turned.At(x, y), source, kBytesPerPixel);
+            const Vector2 source = corner + right * x + up * y;
+            std::memcpy(turned.At(x, y), picture.At(uint32_t(source.x), uint32_t(source.y)), kBytesPerPixel);
         }
     }
     return turned;
 }
 
 bool Encode(const Picture& picture, const String& extension, Buffer& file) {
-    const uint8_t* pixels = picture.pixels.GetData();
-    if (extension == ".tga") {
-        return ImageUtils::CompressTGA(picture.width, picture.height, kBytesPerPixel, pixels, file, true);
-    }
-    if (extension == ".bmp") {
-        return ImageUtils::CompressBMP(picture.width, picture.height, kBytesPerPixel, pixels, file);
+    const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(extension);
+    if (format && format->compress) {
+        return format->compress(picture.width, picture.height, kBytesPerPixel, picture.pixels.GetData(),
+                                file);
     }
     Log::WarningF(Log::kGame, "Screenshots can't be saved as '%s' files", extension.GetText());
     return false;

@@ -111,21 +111,27 @@ float HUDElement::ListGetVScrollPos() const {
 }
 
 void HUDElement::ListSetVScrollPos(float scrollPosition) {
+    // However long the list has been at rest, it begins gently.
+    if (m_listVScrollPos == m_listVScrollTarget) m_listScrollTimer.Reset();
+    m_listVScrollPos = ListGetVScrollPos();
     m_listVScrollTarget = scrollPosition > 0 ? std::min(scrollPosition, ListGetVScrollRange()) : 0;
     if (!HasState(kSmoothScrolling)) m_listVScrollPos = m_listVScrollTarget;
 }
 
 void HUDElement::ListScrollBy(float rows) {
-    if (ListGetVScrollRange() > 0)
-        ListSetVScrollPos(m_listVScrollTarget + rows / float(m_listItems.GetCount()));
+    const float range = ListGetVScrollRange();
+    if (range > 0)
+        ListSetVScrollPos(std::min(m_listVScrollTarget, range) + rows / float(m_listItems.GetCount()));
 }
 
 void HUDElement::ListUpdateVScrollPos() {
     if (m_listVScrollPos == m_listVScrollTarget) return;
     m_listScrollTimer.Update();
-    // However long the list has been at rest, it begins gently.
+    // After a long frame, it doesn't overshoot.
     const float seconds = std::min(m_listScrollTimer.GetElapsed(), 0.1f);
     m_listVScrollPos += (m_listVScrollTarget - m_listVScrollPos) * seconds * 5;
+    if (std::abs(m_listVScrollTarget - m_listVScrollPos) < Math::kEpsilon)
+        m_listVScrollPos = m_listVScrollTarget;
     m_listScrollTimer.Reset();
 }
 
@@ -162,10 +168,14 @@ HUDElement::Area HUDElement::ListGetVScrollBarBottomArrowArea() const {
 
 HUDElement::Area HUDElement::ListGetVScrollBarForegroundArea() const {
     Area area = ListGetVScrollBarBackgroundArea();
-    const float height = area.max.y - area.min.y;
-    area.max.y -= height * ListGetVScrollPos();
-    // It is as high as the share of the rows that fits.
-    area.min.y = area.max.y - height * (1 - ListGetVScrollRange());
+    const float track = area.max.y - area.min.y, range = ListGetVScrollRange();
+    // It is as high as the share of the rows that fits, unless nobody could hit it, or its ends had no room.
+    constexpr float kLeastShare = 0.1f;
+    const int endCount = !!listScrollBarForegroundTopImage + !!listScrollBarForegroundBottomImage;
+    const float least = std::max(track * kLeastShare, float(endCount) * listVScrollBarArrowsHeight);
+    const float height = std::min(track, std::max(track * (1 - range), least));
+    area.max.y -= (track - height) * ListGetVScrollPos() * Math::InvIfNotNull(range);
+    area.min.y = area.max.y - height;
     return area;
 }
 

@@ -35,13 +35,13 @@ void HUDTree::UpdateCurrentViewportInfos() {
     const GFXRenderTarget* target = device ? device->GetDefaultRenderTarget() : nullptr;
     if (!target) return;
     float width = target->GetWidth(), height = target->GetHeight();
-    if (std::abs(device->GetViewportRotation()) == 90) std::swap(width, height);
+    if (device->GetViewportRotation().IsOnItsSide()) std::swap(width, height);
     m_viewportAspectRatio = width * Math::InvIfNotNull(height);
     m_viewportInverseAspectRatio = Math::InvIfNotNull(m_viewportAspectRatio);
 }
 
 bool HUDTree::IsVirtualKeyboardNeeded() const {
-    return m_focusedElement && m_focusedElement->GetType() == HUDElement::kTypeEdit &&
+    return TakesInput(m_focusedElement) && m_focusedElement->GetType() == HUDElement::kTypeEdit &&
            m_user.GetGame()->GetOption(kOptionAutomaticVirtualKeyboard);
 }
 

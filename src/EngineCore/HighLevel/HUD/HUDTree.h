@@ -17,14 +17,8 @@ class HUDTemplate;
 /// which no other of its kind has.
 class HUDTree final : public PlayerInterface, public SoundPlayer, public Allocated<Memory::kGeneral> {
 public:
-    enum CursorShape : uint8_t {
-        kCursorShapeDefault = 0,
-        kCursorShapeNone = 1,
-        kCursorShapeHandPointing = 2,
-        kCursorShapeCross = 5,
-        kCursorShapeWaiting = 6,
-        kCursorShapeIBeam = 7,
-    };
+    using CursorShape = INPDevice::CursorShape;
+    using enum INPDevice::CursorShape;
     /// The part of a list or slider that a point is on.
     enum SubElement : uint8_t {
         kNoSubElement,
@@ -155,7 +149,7 @@ public:
     /// Moves the mouse.
     void SetCursorPosition(const Vector2& position);
     CursorShape GetCursorShape() const { return m_cursorShape; }
-    void SetCursorShape(uint8_t shape) override { m_cursorShape = CursorShape(shape); }
+    void SetCursorShape(uint8_t shape) override;
     /// `kCursorShapeNone` leaves the choice to the input.
     CursorShape forcedCursorShape = kCursorShapeNone;
     bool isCursorVisible = true;

@@ -22,8 +22,10 @@ void HUDTree::UpdateFromInput() {
     m_cursorShape = kCursorShapeDefault;
 
     m_input.Update(*device);
-    if (m_focusedElement) UpdateFromKeyboard(*m_focusedElement);
+    // What lies behind a modal window keeps the focus for later.
+    if (TakesInput(m_focusedElement)) UpdateFromKeyboard(*m_focusedElement);
     if (device->IsMouseHandled()) UpdateFromMouse();
+    SetCursorShape(m_cursorShape);
     CallFocusActions();
     // The components leave all input to the game as well.
     SendInputEvents();
@@ -34,6 +36,12 @@ void HUDTree::SetCursorPosition(const Vector2& position) {
     if (!device) return;
     device->SetMousePos(position);
     m_input.isCursorPlaced = true;
+}
+
+void HUDTree::SetCursorShape(uint8_t shape) {
+    m_cursorShape = CursorShape(shape);
+    if (INPDevice* device = INPDevice::GetInstance())
+        device->SetCursorShape(isCursorVisible ? m_cursorShape : kCursorShapeNone);
 }
 
 bool HUDTree::CanKeepFocus() const {
@@ -139,7 +147,7 @@ void HUDTree::UpdateCursorRay() {
     const GFXDevice* device = GFXDevice::GetInstance();
     // The camera's view is that of the screen, however the user holds it.
     const Vector2 point =
-        INPDevice::Rotate(m_input.cursorPosition, device ? -device->GetViewportRotation() : 0);
+        device ? device->GetViewportRotation().ToDevice(m_input.cursorPosition) : m_input.cursorPosition;
     const Vector3 position = camera->GetTransform().ComputeGlobalTranslation();
     Vector3 target;
     attributes->UnProjectPoint(target, {point.x, point.y, -attributes->minViewDistance});
@@ -208,10 +216,11 @@ void HUDTree::Release(HUDElement* element) {
             CallAction(element->HasState(HUDElement::kChecked) ? element->typeAction1 : element->typeAction2);
             break;
         case HUDElement::kTypeList: {
-            // A finger that has scrolled the list selects nothing.
-            constexpr float kLongestTap = 0.005f;
+            // A finger that has moved over the list selects nothing.
+            constexpr float kLongestTap = 0.02f;
+            const Vector2 way = m_input.cursorPosition - m_input.clickPosition;
             if (m_capturedSubElement == kListItems && element->HasState(HUDElement::kFingerScrolling) &&
-                std::abs(GetDraggedDistance(*element)) < kLongestTap)
+                way.Length() < kLongestTap)
                 ToggleListItem(*element);
             break;
         }
@@ -257,8 +266,10 @@ float HUDTree::GetDraggedDistance(const HUDElement& list) const {
 
 void HUDTree::DragListThumb(HUDElement& list) const {
     const HUDElement::Area track = list.ListGetVScrollBarBackgroundArea();
+    const HUDElement::Area thumb = list.ListGetVScrollBarForegroundArea();
     const float top = GetPointIn(list, m_input.cursorPosition).y + m_dragAnchor;
-    list.ListSetVScrollPos((track.max.y - top) * Math::InvIfNotNull(track.max.y - track.min.y));
+    const float way = track.max.y - track.min.y - (thumb.max.y - thumb.min.y);
+    list.ListSetVScrollPos((track.max.y - top) * Math::InvIfNotNull(way) * list.ListGetVScrollRange());
 }
 
 void HUDTree::PressSlider(HUDElement& slider) {

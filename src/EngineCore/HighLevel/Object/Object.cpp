@@ -1,13 +1,10 @@
 #include "EngineCore/HighLevel/Object/Object.h"
 
 #include "EngineCore/EditionLevel/ObjectEditionData.h"
-#include "EngineCore/HighLevel/AI/AIController.h"
-#include "EngineCore/HighLevel/Animation/AnimController.h"
-#include "EngineCore/HighLevel/Dynamics/DYNController.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
-#include "EngineCore/HighLevel/Navigation/NAVController.h"
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectControllerKind.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
@@ -18,7 +15,6 @@
 #include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/HighLevel/Sound/SoundController.h"
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -31,11 +27,6 @@ ObjectAttributes* NewAttributes() {
     return new T;
 }
 
-template <typename T>
-ObjectController* NewController(Object* object) {
-    return new T(object);
-}
-
 /// In the order of the types' bits.
 constexpr ObjectAttributes* (*kNewAttributes[Object::kTypeCount])() = {
     NewAttributes<ObjectCameraAttributes>,    NewAttributes<ObjectGroupAttributes>,
@@ -43,14 +34,6 @@ constexpr ObjectAttributes* (*kNewAttributes[Object::kTypeCount])() = {
     NewAttributes<ObjectShapeAttributes>,     NewAttributes<ObjectSensorAttributes>,
     NewAttributes<ObjectOccluderAttributes>,  NewAttributes<ObjectColliderAttributes>,
     NewAttributes<ObjectReflectorAttributes>, NewAttributes<ObjectProjectorAttributes>,
-};
-
-/// Animation, navigation, dynamics, sound.
-constexpr ObjectController* (*kNewController[])(Object*) = {
-    NewController<AnimController>,
-    NewController<NAVController>,
-    NewController<DYNController>,
-    NewController<SoundController>,
 };
 
 }  // namespace
@@ -71,13 +54,14 @@ template ObjectReflectorAttributes* Object::GetAttributes(Type) const;
 template ObjectProjectorAttributes* Object::GetAttributes(Type) const;
 
 template <typename T>
-T* Object::GetController(ControllerKind kind) const {
-    return static_cast<T*>(m_controllers[kind].get());
+T* Object::GetController(Status kind) const {
+    return static_cast<T*>(GetController(kind));
 }
-template AnimController* Object::GetController(ControllerKind) const;
-template NAVController* Object::GetController(ControllerKind) const;
-template DYNController* Object::GetController(ControllerKind) const;
-template SoundController* Object::GetController(ControllerKind) const;
+template AIController* Object::GetController(Status) const;
+template AnimController* Object::GetController(Status) const;
+template NAVController* Object::GetController(Status) const;
+template DYNController* Object::GetController(Status) const;
+template SoundController* Object::GetController(Status) const;
 
 Object::Object() {
     if (EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor)
@@ -88,7 +72,6 @@ Object::~Object() {
     SetModel(nullptr);
     DestroyAttributes(kTypeAny);
     // They may still ask for the object's placement.
-    m_aiController.reset();
     for (auto& controller : m_controllers) controller.reset();
 }
 
@@ -136,32 +119,22 @@ void Object::OnTypesChanged() {
     UpdateBoundingBox();
 }
 
-bool Object::CreateAIController() {
-    if (!m_aiController) m_aiController.reset(new AIController(this, nullptr));
-    return OnControllerChanged(kStatusAIController, m_aiController != nullptr);
+bool Object::CreateController(Status kind) {
+    const uint32_t index = GetControllerIndex(kind);
+    if (!m_controllers[index]) m_controllers[index].reset(kObjectControllerKinds[index].create(this));
+    OnControllerChanged(kind);
+    return m_controllers[index] != nullptr;
 }
 
-void Object::DestroyAIController() {
-    if (!m_aiController) return;
-    m_aiController.reset();
-    OnControllerChanged(kStatusAIController, false);
+void Object::DestroyController(Status kind) {
+    if (!GetController(kind)) return;
+    m_controllers[GetControllerIndex(kind)].reset();
+    OnControllerChanged(kind);
 }
 
-bool Object::CreateController(ControllerKind kind) {
-    if (!m_controllers[kind]) m_controllers[kind].reset(kNewController[kind](this));
-    return OnControllerChanged(GetStatusBit(kind), m_controllers[kind] != nullptr);
-}
-
-void Object::DestroyController(ControllerKind kind) {
-    if (!m_controllers[kind]) return;
-    m_controllers[kind].reset();
-    OnControllerChanged(GetStatusBit(kind), false);
-}
-
-bool Object::OnControllerChanged(uint32_t statusBit, bool isThere) {
-    SetStatus(statusBit, isThere);
+void Object::OnControllerChanged(Status kind) {
+    SetStatus(kind, GetController(kind));
     if (m_scene) m_scene->UpdateFastAccessCacheForObject(this);
-    return isThere;
 }
 
 void Object::SetModel(ObjectModel* model) {
@@ -228,7 +201,6 @@ void Object::SetScene(Scene* scene) {
     if (!m_scene) AddRef();
     m_scene = scene;
     ForEachAttributes([](ObjectAttributes& attributes) { attributes.OnObjectSceneChanged(); });
-    if (m_aiController) m_aiController->Reinit();
     for (const auto& controller : m_controllers) {
         if (controller) controller->Reinit();
     }
@@ -263,16 +235,12 @@ void Object::CopyContent(const Object& other) {
     m_status = (m_status & ~kCopied) | (other.m_status & kCopied);
     m_distances = other.m_distances;
 
-    if (!other.m_aiController)
-        DestroyAIController();
-    else if (CreateAIController())
-        m_aiController->Copy(other.m_aiController.get());
-    for (uint32_t i = 0; i < kControllerCount; ++i) {
-        const auto kind = ControllerKind(i);
-        if (!other.m_controllers[kind])
-            DestroyController(kind);
-        else if (CreateController(kind))
-            m_controllers[kind]->Copy(*other.m_controllers[kind]);
+    for (const ObjectControllerKind& kind : kObjectControllerKinds) {
+        const ObjectController* source = other.GetController(kind.status);
+        if (!source)
+            DestroyController(kind.status);
+        else if (CreateController(kind.status))
+            GetController(kind.status)->Copy(*source);
     }
 
     DestroyAttributes(~other.m_types);

@@ -76,7 +76,10 @@ public:
         /// What makes an object depend on where the active camera is.
         kStatusFollowsCamera =
             kStatusActivatedByDistance | kStatusActivatedByFrustum | kStatusDistanceClipping,
+        kStatusControllers = kStatusAIController | kStatusAnimController | kStatusNAVController |
+                             kStatusDYNController | kStatusSoundController,
     };
+    static constexpr uint32_t kControllerCount = std::popcount(uint32_t(kStatusControllers));
 
     enum Runtime : uint32_t {
         kRuntimeActive = 0x1,
@@ -177,23 +180,35 @@ public:
         return GetAttributes<ObjectProjectorAttributes>(kTypeProjector);
     }
 
-    // Controllers.
+    // Controllers, each given by its status bit.
 
-    bool CreateAIController();
-    void DestroyAIController();
-    bool CreateAnimController() { return CreateController(kAnimation); }
-    void DestroyAnimController() { DestroyController(kAnimation); }
-    bool CreateNAVController() { return CreateController(kNavigation); }
-    void DestroyNAVController() { DestroyController(kNavigation); }
-    bool CreateDYNController() { return CreateController(kDynamics); }
-    void DestroyDYNController() { DestroyController(kDynamics); }
-    bool CreateSoundController() { return CreateController(kSound); }
-    void DestroySoundController() { DestroyController(kSound); }
-    AIController* GetAIController() const { return m_aiController.get(); }
-    AnimController* GetAnimController() const { return GetController<AnimController>(kAnimation); }
-    NAVController* GetNAVController() const { return GetController<NAVController>(kNavigation); }
-    DYNController* GetDYNController() const { return GetController<DYNController>(kDynamics); }
-    SoundController* GetSoundController() const { return GetController<SoundController>(kSound); }
+    /// True when the object has it already.
+    bool CreateController(Status kind);
+    void DestroyController(Status kind);
+    ObjectController* GetController(Status kind) const {
+        return m_controllers[GetControllerIndex(kind)].get();
+    }
+    /// The place of a kind in the order of the status bits, which is that of the records in files.
+    static constexpr uint32_t GetControllerIndex(Status kind) {
+        return std::popcount(kStatusControllers & (uint32_t(kind) - 1));
+    }
+    bool CreateAIController() { return CreateController(kStatusAIController); }
+    void DestroyAIController() { DestroyController(kStatusAIController); }
+    bool CreateAnimController() { return CreateController(kStatusAnimController); }
+    void DestroyAnimController() { DestroyController(kStatusAnimController); }
+    bool CreateNAVController() { return CreateController(kStatusNAVController); }
+    void DestroyNAVController() { DestroyController(kStatusNAVController); }
+    bool CreateDYNController() { return CreateController(kStatusDYNController); }
+    void DestroyDYNController() { DestroyController(kStatusDYNController); }
+    bool CreateSoundController() { return CreateController(kStatusSoundController); }
+    void DestroySoundController() { DestroyController(kStatusSoundController); }
+    AIController* GetAIController() const { return GetController<AIController>(kStatusAIController); }
+    AnimController* GetAnimController() const { return GetController<AnimController>(kStatusAnimController); }
+    NAVController* GetNAVController() const { return GetController<NAVController>(kStatusNAVController); }
+    DYNController* GetDYNController() const { return GetController<DYNController>(kStatusDYNController); }
+    SoundController* GetSoundController() const {
+        return GetController<SoundController>(kStatusSoundController);
+    }
 
     // The model from which the object was made.
 
@@ -272,17 +287,11 @@ public:
     static bool LoadHeader(File& file, FileHeader& header);
 
 private:
-    /// In the order of their status bits.
-    enum ControllerKind : uint32_t { kAnimation, kNavigation, kDynamics, kSound, kControllerCount };
-
     void WakeUp() {
         if (HasRuntime(kRuntimeIdle)) EndIdleness();
     }
     void EndIdleness();
-    static uint32_t GetStatusBit(ControllerKind kind) { return kStatusAnimController << kind; }
-    bool CreateController(ControllerKind kind);
-    void DestroyController(ControllerKind kind);
-    bool OnControllerChanged(uint32_t statusBit, bool isThere);
+    void OnControllerChanged(Status kind);
     void OnTypesChanged();
     bool IsTemplate() const;
     /// What an object has in common with its model.
@@ -298,7 +307,10 @@ private:
     template <typename T>
     T* GetAttributes(Type type) const;
     template <typename T>
-    T* GetController(ControllerKind kind) const;
+    T* GetController(Status kind) const;
+    /// Calls a function for all controllers. Scripts come last: they may do away with any of them.
+    template <typename Call>
+    void ForEachController(Call call) const;
     /// Calls a function for all attributes, in the order of the types' bits.
     template <typename Call>
     void ForEachAttributes(Call call) const {
@@ -321,7 +333,6 @@ private:
     Scene* m_scene = nullptr;
     Object* m_parent = nullptr;
     ObjectModel* m_model = nullptr;  ///< with a reference, unless this object is the model's template
-    std::unique_ptr<AIController> m_aiController;
     std::unique_ptr<ObjectController> m_controllers[kControllerCount];
     ObjectAttributes* m_attributes[kTypeCount] = {};
     Transform m_transform;

@@ -13,9 +13,8 @@ bool IsNear(const Vector2& a, const Vector2& b) {
 
 }  // namespace
 
-void ObjectCameraAttributes::ComputeMatrices(float aspect, int rotation) {
-    const bool isOnItsSide = rotation == 90 || rotation == -90;
-    if (isOnItsSide) aspect = Math::InvIfNotNull(aspect);
+void ObjectCameraAttributes::ComputeMatrices(float aspect, ScreenRotation rotation) {
+    if (rotation.IsOnItsSide()) aspect = Math::InvIfNotNull(aspect);
     const float angleX = fieldOfView * aspectRatioScale * aspect;
     const bool isWholeView = IsNear(tileMin, {0, 0}) && IsNear(tileMax, {1, 1});
     if (!isWholeView) {
@@ -26,13 +25,7 @@ void ObjectCameraAttributes::ComputeMatrices(float aspect, int rotation) {
         m_projection.CreatePerspStereo(angleX, fieldOfView, minViewDistance, maxViewDistance,
                                        stereoEyeOffset * minViewDistance, stereoFocalDistance);
     }
-    if (isOnItsSide || rotation == 180) {
-        Quaternion turn;
-        turn.SetAngles(0, 0, float(rotation) * Math::kDegreesToRadians);
-        Matrix44 screen;
-        screen.CreateRotation(turn);
-        m_projection = screen * m_projection;
-    }
+    m_projection = rotation.GetMatrix() * m_projection;
     OnObjectUpdate();
 }
 

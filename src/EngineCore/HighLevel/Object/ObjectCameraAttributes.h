@@ -2,7 +2,7 @@
 
 #include "EngineCore/HighLevel/Object/ObjectAttributes.h"
 #include "EngineCore/LowLevel/Core/Frustum.h"
-#include "EngineCore/LowLevel/Core/Matrix44.h"
+#include "EngineCore/LowLevel/Core/ScreenRotation.h"
 #include "EngineCore/LowLevel/Core/Vector2.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureMap.h"
 
@@ -44,7 +44,7 @@ public:
 
     /// `aspect` is the view's height divided by its width, `rotation` how far the screen is turned: 0, 90,
     /// -90 or 180 degrees.
-    void ComputeMatrices(float aspect, int rotation);
+    void ComputeMatrices(float aspect, ScreenRotation rotation);
     /// The same for the screen as it is now, or for one of 4 to 3 when there is none.
     void ComputeMatrices();
     const Matrix44& GetProjectionMatrix() const { return m_projection; }

@@ -7,7 +7,7 @@ namespace Corvane::EngineCore {
 
 class Object;
 
-/// Base of what makes an object act, besides its AI.
+/// Base of what makes an object act. `ObjectControllerKind.h` lists the classes.
 class ObjectController {
 public:
     explicit ObjectController(Object* object) : m_object(object) {}
@@ -31,6 +31,8 @@ public:
 
     /// Every frame while the object is active. There may be no camera.
     virtual void RunOneFrame(float /*seconds*/, const Object* /*camera*/) {}
+    virtual void OnObjectActivate() {}
+    virtual void OnObjectDeactivate() {}
     /// The object's global placement has changed.
     virtual void OnObjectUpdate() {}
     virtual void Reinit() {}

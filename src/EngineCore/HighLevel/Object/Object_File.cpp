@@ -3,8 +3,8 @@
 #include <iterator>
 
 #include "EngineCore/EditionLevel/ObjectEditionData.h"
-#include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+#include "EngineCore/HighLevel/Object/ObjectControllerKind.h"
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -50,7 +50,6 @@ bool Object::Save(File& file) const {
     if (m_editionData) m_editionData->Save(file);
     file.EndWriteSection();
 
-    if (m_aiController) m_aiController->Save(file);
     for (const auto& controller : m_controllers) {
         if (controller) controller->Save(file);
     }
@@ -107,8 +106,7 @@ bool Object::Load(File& file, uint8_t version) {
         file.EndReadSection();
     }
     // The links are those that the object has now.
-    constexpr uint32_t kLinks = kStatusHasParent | kStatusAIController | kStatusAnimController |
-                                kStatusNAVController | kStatusDYNController | kStatusSoundController;
+    constexpr uint32_t kLinks = kStatusHasParent | kStatusControllers;
     m_status = (m_status & kLinks) | (status & ~kLinks);
     LoadControllers(file, version, status);
     ForEachAttributes([&](ObjectAttributes& attributes) { attributes.Load(file, version); });
@@ -155,26 +153,17 @@ void Object::LoadModel(File& file) {
 }
 
 void Object::LoadControllers(File& file, uint8_t version, uint32_t status) {
-    const auto skip = [&](const char* name) {
-        Log::WarningF(Log::kLoadSave, "Unable to create %s when loading object '%s'", name,
+    for (const ObjectControllerKind& kind : kObjectControllerKinds) {
+        DestroyController(kind.status);
+        if (!(status & kind.status)) continue;
+        if (CreateController(kind.status)) {
+            GetController(kind.status)->Load(file, version);
+            if (!GetController(kind.status)->IsUseful()) DestroyController(kind.status);
+            continue;
+        }
+        Log::WarningF(Log::kLoadSave, "Unable to create %s when loading object '%s'", kind.name,
                       GetName().GetText());
         if (file.BeginReadSection()) file.EndReadSection();
-    };
-
-    DestroyAIController();
-    if (status & kStatusAIController && !CreateAIController()) skip("AIController");
-    if (m_aiController) {
-        m_aiController->Load(file);
-        if (m_aiController->GetAIInstances().IsEmpty()) DestroyAIController();
-    }
-
-    constexpr const char* kNames[] = {"AnimController", "NAVController", "DYNController", "SoundController"};
-    for (ControllerKind kind : {kAnimation, kNavigation, kDynamics, kSound}) {
-        DestroyController(kind);
-        if (status & GetStatusBit(kind) && !CreateController(kind)) skip(kNames[kind]);
-        if (!m_controllers[kind]) continue;
-        m_controllers[kind]->Load(file, version);
-        if (!m_controllers[kind]->IsUseful()) DestroyController(kind);
     }
 }
 
@@ -190,9 +179,8 @@ bool Object::SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool o
             if (part) part->SearchReferencedResources(type, refs, onlyModified, true);
         }
     }
-    if (m_aiController) m_aiController->SearchReferencedResources(type, refs, onlyModified);
-    for (ControllerKind kind : {kAnimation, kSound}) {
-        if (m_controllers[kind]) m_controllers[kind]->SearchReferencedResources(type, refs, onlyModified);
+    for (const auto& controller : m_controllers) {
+        if (controller) controller->SearchReferencedResources(type, refs, onlyModified);
     }
     ForEachAttributes([&](const ObjectAttributes& attributes) {
         attributes.SearchReferencedResources(type, refs, onlyModified, true);

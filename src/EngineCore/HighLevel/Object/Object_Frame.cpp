@@ -2,41 +2,39 @@
 
 #include <cmath>
 
-#include "EngineCore/HighLevel/AI/AIController.h"
+#include "EngineCore/HighLevel/Object/ObjectControllerKind.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 
 namespace Corvane::EngineCore {
 
+template <typename Call>
+void Object::ForEachController(Call call) const {
+    for (uint32_t i = kControllerCount; i-- > 0;) {
+        if (m_controllers[i]) call(*m_controllers[i]);
+    }
+}
+
 void Object::RunOneFrame(float seconds, const Object* camera) {
     // Most objects only stand there.
-    constexpr uint32_t kRunning =
-        kStatusNAVController | kStatusSoundController | kStatusAnimController | kStatusAIController;
-    if (m_status & kRunning) {
-        for (ControllerKind kind : {kNavigation, kSound, kAnimation}) {
-            if (m_controllers[kind]) m_controllers[kind]->RunOneFrame(seconds, camera);
-        }
-        if (m_aiController) m_aiController->RunOneFrame(seconds);
-    }
+    if (m_status & kActingControllers)
+        ForEachController([&](ObjectController& controller) { controller.RunOneFrame(seconds, camera); });
     if (HasType(kTypeSfx)) GetAttributes(kTypeSfx)->OnObjectRunOneFrame(seconds);
 }
 
 void Object::OnActivate() {
-    if (m_aiController) m_aiController->OnObjectActivate();
+    ForEachController([](ObjectController& controller) { controller.OnObjectActivate(); });
     if (HasType(kTypeCollider)) GetAttributes(kTypeCollider)->OnObjectActivate();
 }
 
 void Object::OnDeactivate() {
-    if (m_aiController) m_aiController->OnObjectDeactivate();
+    ForEachController([](ObjectController& controller) { controller.OnObjectDeactivate(); });
     if (HasType(kTypeCollider)) GetAttributes(kTypeCollider)->OnObjectDeactivate();
 }
 
 void Object::Reinit() {
-    for (ControllerKind kind : {kNavigation, kDynamics, kSound, kAnimation}) {
-        if (m_controllers[kind]) m_controllers[kind]->Reinit();
-    }
-    if (m_aiController) m_aiController->Reinit();
+    ForEachController([](ObjectController& controller) { controller.Reinit(); });
     ForEachAttributes([](ObjectAttributes& attributes) { attributes.OnObjectReinit(); });
 }
 
@@ -50,7 +48,7 @@ bool Object::Update(bool force) {
 
     if (hasChanged) {
         ForEachAttributes([](ObjectAttributes& attributes) { attributes.OnObjectUpdate(); });
-        if (m_controllers[kSound]) m_controllers[kSound]->OnObjectUpdate();
+        ForEachController([](ObjectController& controller) { controller.OnObjectUpdate(); });
     }
     if (hasChanged || HasRuntime(kRuntimeBoundsOutOfDate)) UpdateBoundingBox();
     return hasChanged;

@@ -91,7 +91,7 @@ bool Renderer::SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) 
     const GFXDeviceContext::Viewport& viewport = GFXDeviceContext::GetCurrent()->viewport;
     if (viewport.width <= 0 || viewport.height <= 0) return false;
     const float aspect = float(viewport.height) / float(viewport.width);
-    int rotation = m_device.GetViewportRotation();
+    ScreenRotation rotation = m_device.GetViewportRotation();
     switch (kind) {
         case RendererView::kScreen:
             m_screenAspect = aspect * m_stereoAspect;
@@ -103,7 +103,7 @@ bool Renderer::SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) 
             break;
         case RendererView::kReflection:
             // It is upside down, and so turns the other way.
-            if (rotation != 180) rotation = -rotation;
+            rotation = -rotation;
             [[fallthrough]];
         case RendererView::kRefraction:
             // The picture shows as much as the screen, whatever its shape is.

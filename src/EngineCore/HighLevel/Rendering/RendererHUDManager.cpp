@@ -87,6 +87,12 @@ void RendererHUDManager::DrawTreeElement(HUDElement& element, const Vector2& cen
     for (HUDElement* child : element.GetChildren()) DrawTreeElement(*child, middle, reach, opacity);
 }
 
+Vector2 RendererHUDManager::TurnWay(const Vector2& way, float angle) const {
+    if (angle == 0) return way;
+    const float x = way.x / m_device.GetAspectRatio(), cosine = std::cos(angle), sine = std::sin(angle);
+    return {(x * cosine - way.y * sine) * m_device.GetAspectRatio(), x * sine + way.y * cosine};
+}
+
 void RendererHUDManager::DrawShape(const Placement& placement, GFX2DShape shape) {
     const HUDElement& element = placement.element;
     const bool isAligned = element.HasFlag(HUDElement::kAdjustedToNearestPixels);
@@ -176,11 +182,12 @@ void RendererHUDManager::DrawSliderThumb(const Placement& placement) {
     const Vector2 size = placement.GetSize();
     const HUDElement::Area thumb = element.SliderGetThumbArea(
         size.y * Math::InvIfNotNull(size.x) * element.GetTree().GetViewportInverseAspectRatio());
-    m_device.Draw2DRectangle({.min = placement.GetPoint(thumb.min),
-                              .max = placement.GetPoint(thumb.max),
-                              .color = Fade(element.foregroundColor, placement.opacity),
-                              .blendMode = GFX2DShape::BlendMode(element.blendMode),
-                              .texture = element.image});
+    m_device.Draw2DRectangle(
+        Turn<GFX2DShape>(placement, {.min = placement.GetPoint(thumb.min),
+                                     .max = placement.GetPoint(thumb.max),
+                                     .color = Fade(element.foregroundColor, placement.opacity),
+                                     .blendMode = GFX2DShape::BlendMode(element.blendMode),
+                                     .texture = element.image}));
 }
 
 GFX2DText RendererHUDManager::GetText(const Placement& placement) {
@@ -251,12 +258,13 @@ void RendererHUDManager::DrawCheck(const Placement& placement) {
     if (icon) {
         const float width = placement.GetSize().y * element.GetTree().GetViewportInverseAspectRatio();
         text.min.x += width;
-        m_device.Draw2DRectangle({.min = placement.min,
-                                  .max = {text.min.x, placement.max.y},
-                                  .color = GFX2DShape::kNeutral * GFXColor(1, 1, 1, placement.opacity),
-                                  .texture = icon});
+        m_device.Draw2DRectangle(
+            Turn<GFX2DShape>(placement, {.min = placement.min,
+                                         .max = {text.min.x, placement.max.y},
+                                         .color = GFX2DShape::kNeutral * GFXColor(1, 1, 1, placement.opacity),
+                                         .texture = icon}));
     }
-    DrawTextWithShadow(placement, text);
+    DrawTextWithShadow(placement, Turn(placement, text));
 }
 
 }  // namespace Corvane::EngineCore

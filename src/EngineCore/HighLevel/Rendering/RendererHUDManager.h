@@ -39,6 +39,19 @@ private:
     /// The parent's middle and half its size give its space.
     void DrawTreeElement(HUDElement& element, const Vector2& center, const Vector2& halfSize, float opacity);
 
+    /// Turns a shape or text that is a part of a component with it, around the component's middle.
+    template <typename Part>
+    Part Turn(const Placement& placement, Part part) const {
+        const Vector2 center = (placement.min + placement.max) * 0.5f, middle = (part.min + part.max) * 0.5f;
+        part.rotation = placement.element.rotation;
+        const Vector2 way = TurnWay(middle - center, part.rotation) - (middle - center);
+        part.min += way;
+        part.max += way;
+        return part;
+    }
+    /// As the viewer sees it.
+    Vector2 TurnWay(const Vector2& way, float angle) const;
+
     void DrawBackground(const Placement& placement);
     void DrawBorder(const Placement& placement);
     void DrawContent(const Placement& placement);
@@ -64,7 +77,8 @@ private:
                      const BarImages& images);
     void DrawListPart(const Placement& placement, const HUDElement::Area& area, GFXColor color,
                       GFXTexture* texture);
-    void DrawListItem(const Placement& row, uint32_t index, float cropTop, float cropBottom);
+    void DrawListItem(const Placement& placement, const Placement& row, uint32_t index, float cropTop,
+                      float cropBottom);
 
     GFXDevice& m_device;
     Array<HUDTree*> m_trees;

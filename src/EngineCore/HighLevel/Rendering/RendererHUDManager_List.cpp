@@ -18,7 +18,7 @@ void RendererHUDManager::DrawList(const Placement& list) {
     const float height = list.GetSize().y * element.listItemsHeight;
     float top = list.max.y + hiddenAbove * height;
     for (int i = first; i <= last; ++i, top -= height) {
-        DrawListItem({element, {left, top - height}, {right, top}, list.opacity}, uint32_t(i),
+        DrawListItem(list, {element, {left, top - height}, {right, top}, list.opacity}, uint32_t(i),
                      i == first ? hiddenAbove : 0, i == last ? hiddenBelow : 0);
     }
 }
@@ -57,22 +57,22 @@ void RendererHUDManager::DrawListBar(const Placement& list, HUDElement::Area are
 void RendererHUDManager::DrawListPart(const Placement& list, const HUDElement::Area& area, GFXColor color,
                                       GFXTexture* texture) {
     color.ScaleAF(list.opacity);
-    m_device.Draw2DRectangle({.min = list.GetPoint(area.min),
-                              .max = list.GetPoint(area.max),
-                              .rotation = list.element.rotation,
-                              .color = color,
-                              .blendMode = GFX2DShape::BlendMode(list.element.blendMode),
-                              .texture = texture});
+    m_device.Draw2DRectangle(
+        Turn<GFX2DShape>(list, {.min = list.GetPoint(area.min),
+                                .max = list.GetPoint(area.max),
+                                .color = color,
+                                .blendMode = GFX2DShape::BlendMode(list.element.blendMode),
+                                .texture = texture}));
 }
 
-void RendererHUDManager::DrawListItem(const Placement& row, uint32_t index, float cropTop, float cropBottom) {
+void RendererHUDManager::DrawListItem(const Placement& placement, const Placement& row, uint32_t index,
+                                      float cropTop, float cropBottom) {
     if (cropTop + cropBottom >= 1) return;
     const HUDElement& list = row.element;
     const HUDElement::ListItem& item = list.GetListItems()[index];
     GFX2DShape background = {
         .min = row.min,
         .max = row.max,
-        .rotation = list.rotation,
         .color = item.isSelected ? list.listItemsBackgroundColorSelected
                  : index % 2     ? list.listItemsBackgroundColorOdd
                                  : list.listItemsBackgroundColorEven,
@@ -81,7 +81,7 @@ void RendererHUDManager::DrawListItem(const Placement& row, uint32_t index, floa
         .cropTop = cropTop,
         .cropBottom = cropBottom};
     background.color.ScaleAF(row.opacity);
-    m_device.Draw2DRectangle(background);
+    m_device.Draw2DRectangle(Turn(placement, background));
 
     GFX2DText text = GetText(row);
     text.color = item.isSelected ? list.listItemsForegroundColorSelected : list.foregroundColor;
@@ -104,14 +104,14 @@ void RendererHUDManager::DrawListItem(const Placement& row, uint32_t index, floa
             icon.color = GFX2DShape::kNeutral;
             icon.color.ScaleAF(row.opacity);
             icon.texture = item.icons[i];
-            m_device.Draw2DRectangle(icon);
+            m_device.Draw2DRectangle(Turn(placement, icon));
         } else if (i < item.texts.GetCount() && !item.texts[i].IsEmpty()) {
             text.text = item.texts[i].GetText();
             text.min.x = left + list.listTextLeftMargin * width;
             text.max.x = left + width - list.listTextRightMargin * width;
             text.alignmentH = GFX2DText::Alignment(column.alignmentH);
             text.alignmentV = GFX2DText::Alignment(column.alignmentV);
-            m_device.Draw2DText(text);
+            m_device.Draw2DText(Turn(placement, text));
         }
         left += width;
     }

@@ -248,25 +248,23 @@ const Array<Object*>& Scene::GetObjectList(uint32_t types) const {
 }
 
 const Array<Object*>& Scene::GetControllerObjectList(Object::Status controller) const {
-    constexpr uint32_t kFirst = std::countr_zero(uint32_t(Object::kStatusAIController));
-    return m_fastAccessCache[Object::kTypeCount + std::countr_zero(uint32_t(controller)) - kFirst]
-        .GetValues();
+    return m_fastAccessCache[Object::kTypeCount + Object::GetControllerIndex(controller)].GetValues();
 }
 
 void Scene::UpdateFastAccessCacheForObject(Object* object) {
     const uint32_t id = object->GetID();
     if (GetObjectWithID(id) != object) return;
     WakeObject(object);
-    // The bits of the controllers follow each other, too.
-    constexpr uint32_t kControllers = (1u << (kListCount - Object::kTypeCount)) - 1;
-    const uint32_t controllers = object->GetStatus() / Object::kStatusAIController & kControllers;
-    const uint32_t bits = object->GetTypes() | controllers << Object::kTypeCount;
-    for (uint32_t i = 0; i < kListCount; ++i) {
-        if (bits >> i & 1)
-            m_fastAccessCache[i].Add(id, object);
+    const auto update = [&](uint32_t list, bool isInList) {
+        if (isInList)
+            m_fastAccessCache[list].Add(id, object);
         else
-            m_fastAccessCache[i].Remove(id);
-    }
+            m_fastAccessCache[list].Remove(id);
+    };
+    for (uint32_t i = 0; i < Object::kTypeCount; ++i) update(i, object->HasType(1u << i));
+    uint32_t list = Object::kTypeCount;
+    for (uint32_t left = Object::kStatusControllers; left; left &= left - 1)
+        update(list++, object->HasStatus(left & -left));
 }
 
 void Scene::SetActiveCamera(Object* camera) {

@@ -211,7 +211,7 @@ public:
 
 private:
     /// One for each type, then one for each kind of controller.
-    static constexpr uint32_t kListCount = Object::kTypeCount + 5;
+    static constexpr uint32_t kListCount = Object::kTypeCount + Object::kControllerCount;
 
     /// The members' order gives that of the events.
     struct SensorID {

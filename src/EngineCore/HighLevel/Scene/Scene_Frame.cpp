@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectControllerKind.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 
 namespace Corvane::EngineCore {
@@ -122,10 +123,8 @@ bool Scene::UpdateActivation(Object* object, const View& view, float seconds) {
 
 double Scene::GetIdleTravel(const Object& object, const View* view) {
     if (view && &object == view->camera) return 0;
-    constexpr uint32_t kActing = Object::kStatusAIController | Object::kStatusAnimController |
-                                 Object::kStatusNAVController | Object::kStatusSoundController;
     const bool isActing =
-        object.GetStatus() & kActing || object.HasType(Object::kTypeSfx | Object::kTypeSensor);
+        object.GetStatus() & kActingControllers || object.HasType(Object::kTypeSfx | Object::kTypeSensor);
     if (isActing && object.HasRuntime(Object::kRuntimeActive)) return 0;
     double travel = std::numeric_limits<double>::infinity();
     if (!view || !(object.GetStatus() & Object::kStatusFollowsCamera)) return travel;

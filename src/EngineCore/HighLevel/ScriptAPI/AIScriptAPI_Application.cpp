@@ -83,7 +83,7 @@ void SetActiveCamera(CurrentUser user, Object& camera) {
 // The screen, as the user sees it.
 
 bool IsScreenUpright() {
-    return std::abs(GFXDevice::GetInstance()->GetViewportRotation()) != 90;
+    return !GFXDevice::GetInstance()->GetViewportRotation().IsOnItsSide();
 }
 
 /// In pixels; 0 without a picture.

@@ -3,7 +3,6 @@
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
-#include "EngineCore/LowLevel/Input/INPDevice.h"
 
 namespace Corvane::EngineCore {
 
@@ -29,8 +28,8 @@ constexpr auto GetEffect = [](const Camera& camera) { return camera.effects.*kFi
 
 // Points on the screen go from -1 to 1, as the user sees it: the picture is turned when the screen is.
 
-Vector3 Turn(const Vector3& point, int degrees) {
-    const Vector2 turned = INPDevice::Rotate({point.x, point.y}, degrees);
+Vector3 ToUser(const Vector3& point, ScreenRotation rotation) {
+    const Vector2 turned = rotation.ToUser({point.x, point.y});
     return {turned.x, turned.y, point.z};
 }
 
@@ -38,13 +37,13 @@ Vector3 ProjectPoint(Camera& camera, const Vector3& point) {
     camera.ComputeMatrices();
     Vector3 projected;
     camera.ProjectPoint(projected, point);
-    return Turn(projected, GFXDevice::GetInstance()->GetViewportRotation());
+    return ToUser(projected, GFXDevice::GetInstance()->GetViewportRotation());
 }
 
 Vector3 UnprojectPoint(Camera& camera, const Vector3& point) {
     camera.ComputeMatrices();
     Vector3 place;
-    camera.UnProjectPoint(place, Turn(point, -GFXDevice::GetInstance()->GetViewportRotation()));
+    camera.UnProjectPoint(place, ToUser(point, -GFXDevice::GetInstance()->GetViewportRotation()));
     return place;
 }
 

@@ -60,13 +60,8 @@ bool IsKindOf(const Object& object, uint32_t types) {
 
 bool HasController(const Object& object, uint32_t type) {
     constexpr uint32_t kControllers[] = {
-        Object::kStatusAIController | Object::kStatusAnimController | Object::kStatusNAVController |
-            Object::kStatusDYNController | Object::kStatusSoundController,
-        Object::kStatusAIController,
-        Object::kStatusAnimController,
-        Object::kStatusDYNController,
-        Object::kStatusNAVController,
-        Object::kStatusSoundController,
+        Object::kStatusControllers,   Object::kStatusAIController,  Object::kStatusAnimController,
+        Object::kStatusDYNController, Object::kStatusNAVController, Object::kStatusSoundController,
     };
     return type < std::size(kControllers) && object.GetStatus() & kControllers[type];
 }

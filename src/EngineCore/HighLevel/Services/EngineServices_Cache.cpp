@@ -26,15 +26,6 @@ String GetExtension(const String& name) {
     return length > 4 && name[length - 4] == '.' ? name.Mid(length - 3).ToLower() : String();
 }
 
-bool ReadImageHeader(const String& extension, const Buffer& data, ImageUtils::Header& header) {
-    if (extension == "tga") return ImageUtils::ReadHeaderInfosTGA(data.GetData(), data.GetSize(), header);
-    if (extension == "jpg") return ImageUtils::ReadHeaderInfosJPG(data.GetData(), data.GetSize(), header);
-    if (extension == "dds" || extension == "ddz") {
-        return ImageUtils::ReadHeaderInfosDDS(data.GetData(), data.GetSize(), header);
-    }
-    return false;
-}
-
 }  // namespace
 
 String EngineServices::GetCachePath(const String& name) {
@@ -103,8 +94,9 @@ bool EngineServices::GetCacheFileProperty(const String& name, uint32_t property,
         return true;
     }
     ImageUtils::Header header;
-    if ((property != kWidth && property != kHeight) ||
-        !ReadImageHeader(GetExtension(path), file.GetStream(), header)) {
+    const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(path);
+    if ((property != kWidth && property != kHeight) || !format ||
+        !format->readHeader(file.GetStream().GetData(), file.GetSize(), header)) {
         return false;
     }
     value = property == kWidth ? header.width : header.height;

@@ -51,6 +51,34 @@ void ConvertPixels(size_t count, const uint8_t* source, uint8_t* destination) {
     }
 }
 
+bool CompressSmallTGA(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
+                      Buffer& file) {
+    return ImageUtils::CompressTGA(width, height, bytesPerPixel, pixels, file, true);
+}
+
+bool CompressFineJPG(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
+                     Buffer& file) {
+    constexpr uint8_t kQuality = 90;
+    if (bytesPerPixel == 3) return ImageUtils::CompressJPG(width, height, 3, pixels, file, kQuality);
+    Buffer colors;
+    return colors.SetDataSize(width * height * 3) &&
+           ImageUtils::Convert(width, height, pixels, ImageUtils::kRGBA, colors.GetData(),
+                               ImageUtils::kRGB) &&
+           ImageUtils::CompressJPG(width, height, 3, colors.GetData(), file, kQuality);
+}
+
+/// All of them. Who looks for the files of a picture has an order of its own.
+constexpr ImageUtils::FileFormat kFileFormats[] = {
+    {"tga", ImageUtils::ReadHeaderInfosTGA, ImageUtils::DecompressTGA, CompressSmallTGA},
+    {"jpg", ImageUtils::ReadHeaderInfosJPG, ImageUtils::DecompressJPG, CompressFineJPG},
+    {"bmp", ImageUtils::ReadHeaderInfosBMP, ImageUtils::DecompressBMP, ImageUtils::CompressBMP},
+    {"ppm", ImageUtils::ReadHeaderInfosPPM, ImageUtils::DecompressPPM, ImageUtils::CompressPPM},
+    {"dds", ImageUtils::ReadHeaderInfosDDS, ImageUtils::DecompressDDS, nullptr},
+    {"ddz", ImageUtils::ReadHeaderInfosDDS, nullptr, nullptr},
+    {"pvr", ImageUtils::ReadHeaderInfosPVR, ImageUtils::DecompressPVR, nullptr},
+    {"etc", ImageUtils::ReadHeaderInfosPVR, ImageUtils::DecompressPVR, nullptr},
+};
+
 using PixelConverter = void (*)(size_t count, const uint8_t* source, uint8_t* destination);
 
 template <size_t... kPair>
@@ -145,6 +173,16 @@ uint32_t ImageUtils::GetCompressedSize(Format format, uint32_t width, uint32_t h
         default:
             return 0;
     }
+}
+
+const ImageUtils::FileFormat* ImageUtils::FindFileFormat(const String& name) {
+    const uint32_t length = name.GetLength();
+    if (length < 4 || name[length - 4] != '.') return nullptr;
+    const String extension = name.Mid(length - 3);
+    for (const FileFormat& format : kFileFormats) {
+        if (extension.Compare(ConstString(format.extension), false) == 0) return &format;
+    }
+    return nullptr;
 }
 
 bool ImageUtils::DecompressLevel(Format format, uint32_t width, uint32_t height, const uint8_t* source,

@@ -56,6 +56,19 @@ public:
         bool operator==(const Header&) const = default;
     };
 
+    /// What the engine does with one kind of image file.
+    struct FileFormat {
+        const char* extension;
+        bool (*readHeader)(const uint8_t* data, uint32_t size, Header& header);
+        /// Null when only textures take such files.
+        bool (*decompress)(const uint8_t* data, uint32_t size, const Header& header, uint8_t* pixels);
+        /// Takes 3 or 4 bytes a pixel. Null when such files are only read.
+        bool (*compress)(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
+                         Buffer& file);
+    };
+    /// By the ending of a file's name; null for any other.
+    static const FileFormat* FindFileFormat(const String& name);
+
     /// Larger pictures are refused: no device takes them, and the bytes of smaller ones can be counted in 32
     /// bits.
     static constexpr uint32_t kMaxSide = 16384;

@@ -113,8 +113,8 @@ public:
 
     // Files. Both encoders append to the file, and leave the map unlocked.
 
-    bool EncodeToTGA(Buffer* file);
-    bool EncodeToJPG(Buffer* file);
+    bool EncodeToTGA(Buffer* file) { return Encode(".tga", *file); }
+    bool EncodeToJPG(Buffer* file) { return Encode(".jpg", *file); }
     /// Puts the picture into the cache, as a TGA file unless the name ends with ".jpg". A texture of that
     /// name shows it at once.
     bool SaveToTexture(const String& name);
@@ -128,6 +128,9 @@ public:
     bool AllocDeviceData(bool upload) override;
 
 private:
+    /// Appends to the file, whose name tells its format.
+    bool Encode(const String& fileName, Buffer& file);
+
     /// Both corners belong to it.
     struct Rectangle {
         uint32_t minX;

@@ -70,8 +70,9 @@ private:
     bool LoadRuntimeFile();
     bool LoadEditedFile();
     bool LoadFileOf(const char* extension);
-    bool CreateFromContainer(File& file, const Container& container);
-    bool CreateFromTGA(File& file);
+    bool CreateFromContainer(File& file, const ImageUtils::FileFormat& fileFormat,
+                             const Container& container);
+    bool CreateFromPicture(File& file, const ImageUtils::FileFormat& fileFormat);
     bool CreateFromJPG(File& file);
 
     std::unique_ptr<ImageUtils::JPGDecompressor> m_decoder;

@@ -18,7 +18,6 @@ struct GFXTexture::Container {
     const char* extension;
     const char* tag;
     uint32_t tagOffset;
-    decltype(&ImageUtils::ReadHeaderInfosDDS) readHeader;
     Format firstFormat;
     Format lastFormat;
     const char* formats;
@@ -43,6 +42,34 @@ bool Inflate(File& file, const ImageUtils::Header& header, Buffer& levels) {
                                    file.GetSize() - header.dataOffset, levels.GetData(), size);
     // More may follow what is needed.
     return (isWhole || size == needed) && levels.SetDataSize(size);
+}
+
+bool WarnOfSize(const File& file) {
+    Log::WarningF(Log::kLoadSave, "Invalid size image file : '%s'", file.GetPath().GetText());
+    return false;
+}
+
+/// Says what is wrong with a file of another kind.
+bool CheckTGA(File& file) {
+    constexpr uint32_t kHeaderSize = 18;
+    if (file.GetSize() < kHeaderSize) return WarnOfSize(file);
+
+    const char* path = file.GetPath().GetText();
+    const uint8_t* data = file.GetStream().GetData();
+    const uint8_t colorMapType = data[1], imageType = data[2], depth = data[16];
+    if (imageType != 2 && imageType != 10) {
+        Log::WarningF(Log::kLoadSave, "Unknown TGA image format (%d) : '%s'", imageType, path);
+        return false;
+    }
+    if (colorMapType != 0 || (depth != 24 && depth != 32)) {
+        Log::WarningF(Log::kLoadSave, "Unknown TGA image format (%d/%d) : '%s'", colorMapType, depth, path);
+        return false;
+    }
+    if (data[8] || data[9] || data[10] || data[11]) {
+        Log::WarningF(Log::kLoadSave, "TGA internal offset not supported, image wil be incorrect : '%s'",
+                      path);
+    }
+    return true;
 }
 
 /// Pictures are stretched to powers of two. The largest shrink: a small file could take gigabytes.
@@ -103,27 +130,29 @@ bool GFXTexture::LoadFileOf(const char* extension) {
 bool GFXTexture::CreateFromFile(const String& path) {
     static constexpr char kDDSFormats[] = "R8G8B8, A8R8G8B8, DXT1, DXT3, or DXT5";
     static constexpr Container kContainers[] = {
-        {"dds", "DDS ", 0, ImageUtils::ReadHeaderInfosDDS, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats},
-        {"ddz", "DDZ ", 0, ImageUtils::ReadHeaderInfosDDS, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats},
-        {"pvr", "PVR!", 44, ImageUtils::ReadHeaderInfosPVR, ImageUtils::kPVRTC2, ImageUtils::kPVRTCA4,
-         "compressed using PVRTC2 or PVRTC4"},
-        {"etc", "PVR!", 44, ImageUtils::ReadHeaderInfosPVR, ImageUtils::kETC1, ImageUtils::kETC1,
-         "compressed using ETC1"},
+        {"dds", "DDS ", 0, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats},
+        {"ddz", "DDZ ", 0, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats},
+        {"pvr", "PVR!", 44, ImageUtils::kPVRTC2, ImageUtils::kPVRTCA4, "compressed using PVRTC2 or PVRTC4"},
+        {"etc", "PVR!", 44, ImageUtils::kETC1, ImageUtils::kETC1, "compressed using ETC1"},
     };
     Destroy();
-    const String extension = path.Mid(std::max(path.GetLength(), 3u) - 3).ToLower();
-    File file;
-    if (extension == "tga") return file.OpenForLoad(path) && CreateFromTGA(file);
-    if (extension == "jpg") return file.OpenForLoad(path) && CreateFromJPG(file);
-    for (const Container& container : kContainers) {
-        if (extension == container.extension)
-            return file.OpenForLoad(path) && CreateFromContainer(file, container);
+    const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(path);
+    const String extension = format ? format->extension : "";
+    if (ResourceFactory::GetTypeByExtension(extension) != kTexture) {
+        Log::Warning(Log::kLoadSave, "Unknown texture file format");
+        return false;
     }
-    Log::Warning(Log::kLoadSave, "Unknown texture file format");
-    return false;
+    File file;
+    if (!file.OpenForLoad(path)) return false;
+    for (const Container& container : kContainers) {
+        if (extension == container.extension) return CreateFromContainer(file, *format, container);
+    }
+    if (extension == "jpg") return CreateFromJPG(file);
+    return (extension != "tga" || CheckTGA(file)) && CreateFromPicture(file, *format);
 }
 
-bool GFXTexture::CreateFromContainer(File& file, const Container& container) {
+bool GFXTexture::CreateFromContainer(File& file, const ImageUtils::FileFormat& fileFormat,
+                                     const Container& container) {
     const char* path = file.GetPath().GetText();
     const uint8_t* data = file.GetStream().GetData();
     uint32_t size = file.GetSize();
@@ -134,7 +163,7 @@ bool GFXTexture::CreateFromContainer(File& file, const Container& container) {
         return false;
     }
     ImageUtils::Header header;
-    const bool isValid = container.readHeader(data, size, header);
+    const bool isValid = fileFormat.readHeader(data, size, header);
     if (header.format < container.firstFormat || header.format > container.lastFormat) {
         Log::WarningF(Log::kLoadSave, "The file \"%s\" doesn't appear to be %s !", path, container.formats);
         return false;
@@ -161,38 +190,18 @@ bool GFXTexture::CreateFromContainer(File& file, const Container& container) {
                             header.mipCount > 1);
 }
 
-bool GFXTexture::CreateFromTGA(File& file) {
+bool GFXTexture::CreateFromPicture(File& file, const ImageUtils::FileFormat& fileFormat) {
     const char* path = file.GetPath().GetText();
     const uint8_t* data = file.GetStream().GetData();
     const uint32_t size = file.GetSize();
-    const auto warnOfSize = [path] {
-        Log::WarningF(Log::kLoadSave, "Invalid size image file : '%s'", path);
-        return false;
-    };
-    constexpr uint32_t kHeaderSize = 18;
-    if (size < kHeaderSize) return warnOfSize();
-
-    const uint8_t colorMapType = data[1], imageType = data[2], depth = data[16];
-    if (imageType != 2 && imageType != 10) {
-        Log::WarningF(Log::kLoadSave, "Unknown TGA image format (%d) : '%s'", imageType, path);
-        return false;
-    }
-    if (colorMapType != 0 || (depth != 24 && depth != 32)) {
-        Log::WarningF(Log::kLoadSave, "Unknown TGA image format (%d/%d) : '%s'", colorMapType, depth, path);
-        return false;
-    }
-    if (data[8] || data[9] || data[10] || data[11]) {
-        Log::WarningF(Log::kLoadSave, "TGA internal offset not supported, image wil be incorrect : '%s'",
-                      path);
-    }
     ImageUtils::Header header;
-    if (!ImageUtils::ReadHeaderInfosTGA(data, size, header)) return warnOfSize();
+    if (!fileFormat.readHeader(data, size, header)) return WarnOfSize(file);
     const uint32_t width = GetTextureSide(header.width), height = GetTextureSide(header.height);
     if (!CheckSize(width, height)) return false;
 
     Buffer pixels;
     if (!pixels.SetDataSize(header.width * header.height * header.bytesPerPixel)) return false;
-    if (!ImageUtils::DecompressTGA(data, size, header, pixels.GetData())) return warnOfSize();
+    if (!fileFormat.decompress(data, size, header, pixels.GetData())) return WarnOfSize(file);
     if (width != header.width || height != header.height) {
         Log::WarningF(Log::kLoadSave, "Bad texture size (%dx%d) : '%s'", int(header.width),
                       int(header.height), path);
@@ -202,7 +211,8 @@ bool GFXTexture::CreateFromTGA(File& file) {
                              height, resampled.GetData());
         pixels.Swap(resampled);
     }
-    return CreateFromMemory(header.format, kStatic, uint16_t(width), uint16_t(height), pixels.GetData(),
+    const Format format = header.bytesPerPixel == 4 ? ImageUtils::kRGBA : ImageUtils::kRGB;
+    return CreateFromMemory(format, kStatic, uint16_t(width), uint16_t(height), pixels.GetData(),
                             pixels.GetSize(), true);
 }
 

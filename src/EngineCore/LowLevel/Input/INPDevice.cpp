@@ -9,7 +9,7 @@ namespace Corvane::EngineCore {
 INPDevice::INPDevice() {
     s_instance = this;
     m_mouseEvents.Create(kQueueCapacity);
-    m_keyboardEvents.Create(kQueueCapacity);
+    m_keyboardEvents.Create(kQueueCapacity + kTextCapacity);
     // SDL forgets its watches when the last user of its events is gone.
     SDL_InitSubSystem(SDL_INIT_EVENTS);
     SDL_InitSubSystem(SDL_INIT_JOYSTICK);
@@ -18,6 +18,7 @@ INPDevice::INPDevice() {
 
 INPDevice::~INPDevice() {
     SDL_DelEventWatch(NoteEvent, this);
+    SetCursorShape(kCursorShapeDefault);
     if (m_joystick) SDL_JoystickClose(m_joystick);
     SDL_QuitSubSystem(SDL_INIT_JOYSTICK);
     SDL_QuitSubSystem(SDL_INIT_EVENTS);
@@ -36,6 +37,7 @@ void INPDevice::Reset() {
     m_keysDown.Clear();
     m_pressedKeys.RemoveAll(true);
     m_keyboardEvents.Empty();
+    m_queuedTextCount = 0;
     m_mouseButtons = 0;
 }
 
@@ -69,6 +71,23 @@ bool INPDevice::IsMousePosInsideWindow() const {
     return m_isVirtualMouseHandled || (std::abs(m_mousePos.x) <= 1 && std::abs(m_mousePos.y) <= 1);
 }
 
+void INPDevice::SetCursorShape(CursorShape shape) {
+    if (shape == m_cursorShape) return;
+    m_cursorShape = shape;
+    SDL_ShowCursor(shape != kCursorShapeNone);
+    if (shape == kCursorShapeNone) return;
+
+    const SDL_SystemCursor picture = shape == kCursorShapeHandPointing ? SDL_SYSTEM_CURSOR_HAND
+                                     : shape == kCursorShapeCross      ? SDL_SYSTEM_CURSOR_CROSSHAIR
+                                     : shape == kCursorShapeWaiting    ? SDL_SYSTEM_CURSOR_WAIT
+                                     : shape == kCursorShapeIBeam      ? SDL_SYSTEM_CURSOR_IBEAM
+                                                                       : SDL_SYSTEM_CURSOR_ARROW;
+    // Some systems have no such pictures.
+    SDL_Cursor* cursor = SDL_CreateSystemCursor(picture);
+    SDL_SetCursor(cursor ? cursor : SDL_GetDefaultCursor());
+    SDL_FreeCursor(std::exchange(m_cursor, cursor));
+}
+
 void INPDevice::SetVirtualMouseButtonState(uint8_t button, bool isDown) {
     if (button >= 8) return;
     const uint8_t bit = uint8_t(1 << button);
@@ -79,20 +98,6 @@ void INPDevice::EnableMultiTouchHandling(bool enabled) {
     m_isMultiTouchHandled = enabled;
     if (enabled) return;
     for (Touch& touch : m_touches) touch.isPressed = false;
-}
-
-Vector2 INPDevice::Rotate(const Vector2& point, int degrees) {
-    switch (degrees) {
-        case 90:
-            return {-point.y, point.x};
-        case 180:
-        case -180:
-            return {-point.x, -point.y};
-        case -90:
-            return {point.y, -point.x};
-        default:
-            return point;
-    }
 }
 
 }  // namespace Corvane::EngineCore

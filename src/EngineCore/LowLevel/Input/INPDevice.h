@@ -9,6 +9,7 @@
 
 union SDL_Event;
 struct _SDL_Joystick;
+struct SDL_Cursor;
 
 namespace Corvane::EngineCore {
 
@@ -52,6 +53,16 @@ public:
         uint32_t character;  ///< what the press has typed, or 0
         Key key;
         bool isDown;
+        bool isText = false;  ///< comes from an input method, and is no press of its key
+    };
+    /// How the pointer looks over the window. The numbers are those of scripts; others look like the first.
+    enum CursorShape : uint8_t {
+        kCursorShapeDefault = 0,
+        kCursorShapeNone = 1,
+        kCursorShapeHandPointing = 2,
+        kCursorShapeCross = 5,
+        kCursorShapeWaiting = 6,
+        kCursorShapeIBeam = 7,
     };
     struct Touch {
         bool isPressed = false;
@@ -92,6 +103,9 @@ public:
     /// 1 when it was turned upwards in this frame, -1 for downwards.
     int GetMouseWheel() const { return m_mouseWheel; }
 
+    /// Nothing happens until the first change: a host may have a cursor of its own.
+    void SetCursorShape(CursorShape shape);
+
     void EnableVirtualMouseHandling(bool enabled) { m_isVirtualMouseHandled = enabled; }
     void SetVirtualMousePos(const Vector2& position) { m_virtualMousePos = position; }
     void SetVirtualMouseButtonState(uint8_t button, bool isDown);
@@ -115,9 +129,6 @@ public:
     static uint8_t GetJoypadType(uint8_t joypad) { return joypad == 0 ? 3 : 0; }
     const Vector3& GetJoypadAxis() const { return m_joypadAxis; }
 
-    /// Turns a point as a screen is that is turned by 90, -90 or 180 degrees.
-    static Vector2 Rotate(const Vector2& point, int degrees);
-
 private:
     struct MouseEvent {
         enum Type : uint8_t { kMove, kPress, kRelease };
@@ -129,6 +140,8 @@ private:
         int64_t id = 0;
     };
     static constexpr uint32_t kQueueCapacity = 64;
+    /// The characters of input methods that may wait besides.
+    static constexpr uint32_t kTextCapacity = 1024;
 
     /// Sees every event, and leaves it to whoever takes it from SDL's queue.
     static int NoteEvent(void* self, SDL_Event* event);
@@ -141,7 +154,9 @@ private:
     void NoteKeyPress(uint32_t scancode, int32_t symbol);
     void NoteKeyRelease(uint32_t scancode);
     void NoteText(const char* text);
+    /// One that a key has typed, or that a keyboard on the screen sends alone.
     void NoteCharacter(uint32_t character);
+    void PopKeyboardEvent();
     /// What nobody takes, as during a movie, is not for later.
     void DropKeyboardEvents();
     /// Every press leaves room for its release: no key is stuck, however late the next frame comes.
@@ -168,11 +183,15 @@ private:
     Vector2 m_virtualMousePos;
     uint8_t m_virtualMouseButtons = 0;
 
+    CursorShape m_cursorShape = kCursorShapeDefault;
+    SDL_Cursor* m_cursor = nullptr;
+
     bool m_isMultiTouchHandled = false;
     Touch m_touches[kTouchCount];
     Finger m_fingers[kTouchCount];
 
     Queue<KeyboardEvent> m_keyboardEvents;
+    uint32_t m_queuedTextCount = 0;
     KeyboardEvent m_currentKeyboardEvent = {};
     bool m_areKeysTaken = true;
     BitField256 m_keysDown;

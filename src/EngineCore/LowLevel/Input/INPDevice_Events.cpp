@@ -110,7 +110,7 @@ void INPDevice::PushMouseEvent(const MouseEvent& event) {
 
 Vector2 INPDevice::RotateToScreen(const Vector2& point) {
     const GFXDevice* device = GFXDevice::GetInstance();
-    return Rotate(point, device ? device->GetViewportRotation() : 0);
+    return device ? device->GetViewportRotation().ToUser(point) : point;
 }
 
 }  // namespace Corvane::EngineCore

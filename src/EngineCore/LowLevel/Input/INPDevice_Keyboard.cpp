@@ -77,22 +77,34 @@ const INPDevice::KeyboardEvent* INPDevice::PeekNextKeyboardEvent() {
     m_areKeysTaken = true;
     if (m_keyboardEvents.GetCount() == 0) return nullptr;
     const KeyboardEvent& event = m_keyboardEvents[0];
+    m_currentKeyboardEvent = event;
+    if (event.isText) {
+        PopKeyboardEvent();
+        return &m_currentKeyboardEvent;
+    }
     // A second change waits for the next frame, and what comes behind it as well.
     if (m_changedKeys.Get(event.key)) return nullptr;
     m_changedKeys.Set(event.key, true);
     m_keysDown.Set(event.key, event.isDown);
-    m_currentKeyboardEvent = event;
-    m_keyboardEvents.Pop();
+    PopKeyboardEvent();
     return &m_currentKeyboardEvent;
 }
 
 void INPDevice::DropKeyboardEvents() {
-    for (; m_keyboardEvents.GetCount() > 0; m_keyboardEvents.Pop())
-        m_keysDown.Set(m_keyboardEvents[0].key, m_keyboardEvents[0].isDown);
+    for (; m_keyboardEvents.GetCount() > 0; PopKeyboardEvent()) {
+        const KeyboardEvent& event = m_keyboardEvents[0];
+        if (!event.isText) m_keysDown.Set(event.key, event.isDown);
+    }
+}
+
+void INPDevice::PopKeyboardEvent() {
+    m_queuedTextCount -= m_keyboardEvents[0].isText;
+    m_keyboardEvents.Pop();
 }
 
 bool INPDevice::TakesKeyPress() const {
-    return !m_isPaused && m_keyboardEvents.GetCount() + m_pressedKeys.GetCount() + 1 < kQueueCapacity;
+    const uint32_t waitingKeys = m_keyboardEvents.GetCount() - m_queuedTextCount;
+    return !m_isPaused && waitingKeys + m_pressedKeys.GetCount() + 1 < kQueueCapacity;
 }
 
 void INPDevice::NoteKeyPress(uint32_t scancode, int32_t symbol) {
@@ -114,11 +126,20 @@ void INPDevice::NoteKeyRelease(uint32_t scancode) {
 
 void INPDevice::NoteText(const char* text) {
     uint32_t character;
-    for (auto* next = reinterpret_cast<const uint8_t*>(text); *next && TakesKeyPress();) {
+    auto* next = reinterpret_cast<const uint8_t*>(text);
+    const uint32_t firstSize = *next ? Unicode::UTF8toUCS4(next, character) : 0;
+    if (firstSize == 0 || m_isPaused) return;
+    if (!next[firstSize]) {
+        if (TakesKeyPress()) NoteCharacter(character);
+        return;
+    }
+    // No key types several characters.
+    while (*next && m_queuedTextCount < kTextCapacity) {
         const uint32_t size = Unicode::UTF8toUCS4(next, character);
         if (size == 0) return;
         next += size;
-        NoteCharacter(character);
+        m_keyboardEvents.Push({character, GetKey(character), true, true});
+        ++m_queuedTextCount;
     }
 }
 
@@ -126,7 +147,7 @@ void INPDevice::NoteCharacter(uint32_t character) {
     const Key key = GetKey(character);
     const uint32_t count = m_keyboardEvents.GetCount();
     KeyboardEvent* last = count > 0 ? &m_keyboardEvents[count - 1] : nullptr;
-    if (!last || !last->isDown || last->character || !CanType(last->key)) {
+    if (!last || !last->isDown || last->character || last->isText || !CanType(last->key)) {
         // It comes from no key, but from an input method.
         m_keyboardEvents.Push({character, key, true});
         m_keyboardEvents.Push({0, key, false});

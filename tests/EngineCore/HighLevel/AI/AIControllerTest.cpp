@@ -29,7 +29,7 @@ protected:
         write(file);
         file.Close();
         file.OpenForLoad(path);
-        return controller.Load(file) && file.GetBytesLeft() == 0;
+        return controller.Load(file, 0) && file.GetBytesLeft() == 0;
     }
     /// Writes the beginning of a record that has one entry without a model, and then others.
     static void BeginRecord(File& file, uint8_t version, uint8_t count) {
@@ -86,7 +86,7 @@ TEST_F(AIControllerTest, StoresFirstValuesOfItsOwn) {
     EXPECT_EQ(GetNumber(original, "Player", "nSpeed"), 7);
     original.GetAIInstance("Player")->GetVariable("nSpeed")->SetNumberValue(8);
 
-    EXPECT_TRUE(copy.Copy(&original));
+    EXPECT_TRUE(copy.Copy(original));
     ASSERT_TRUE(Load(loaded, [&](File& file) { original.Save(file); }));
     for (AIController* other : {&copy, &loaded}) {
         EXPECT_EQ(other->GetAIInstances().GetCount(), 2u);
@@ -94,8 +94,6 @@ TEST_F(AIControllerTest, StoresFirstValuesOfItsOwn) {
         other->Reinit();
         EXPECT_EQ(GetNumber(*other, "Player", "nSpeed"), 7);
     }
-    EXPECT_FALSE(copy.Copy(nullptr));
-    EXPECT_TRUE(copy.GetAIInstances().IsEmpty());
 }
 
 TEST_F(AIControllerTest, LoadsOlderRecords) {

@@ -86,12 +86,12 @@ TEST_F(AIInstanceTest, RunsItsFrames) {
     silent->Optimize();
     m_controller->AddAIInstance(silent);
 
-    m_controller->RunOneFrame(0);
+    m_controller->RunOneFrame(0, nullptr);
     EXPECT_EQ(TakeTrace(), "Idle_onEnter silent");
-    m_controller->RunOneFrame(0);
+    m_controller->RunOneFrame(0, nullptr);
     EXPECT_EQ(TakeTrace(), "onEnterFrame Idle_onLoop");
     m_controller->GetAIInstance("M")->Enable(false);
-    m_controller->RunOneFrame(0);
+    m_controller->RunOneFrame(0, nullptr);
     EXPECT_EQ(TakeTrace(), "");
     EXPECT_TRUE(m_controller->GetAIInstance("M")->CallHandler("onEnterFrame"));
 }
@@ -153,7 +153,7 @@ TEST_F(AIInstanceTest, MayRemoveItself) {
     m_controller->AddAIInstance(model);
     m_controller->AddAIInstance(CreateModel("Next", {"Next"}, {}));
     m_act = [&] { m_controller->RemoveAIInstance(model); };
-    m_controller->RunOneFrame(0);
+    m_controller->RunOneFrame(0, nullptr);
     EXPECT_EQ(TakeTrace(), "3 userdata Next_onEnter");
     EXPECT_EQ(m_controller->GetAIInstances().GetCount(), 1u);
 
@@ -162,7 +162,7 @@ TEST_F(AIInstanceTest, MayRemoveItself) {
         m_controller->RemoveAIInstance(model);
         m_controller.reset();
     };
-    m_controller->RunOneFrame(0);
+    m_controller->RunOneFrame(0, nullptr);
     EXPECT_EQ(TakeTrace(), "Next_onLoop 3 nil");
 }
 

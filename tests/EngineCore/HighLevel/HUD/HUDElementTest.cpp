@@ -121,6 +121,14 @@ TEST_F(HUDElementTest, ScrollsByRows) {
     // The thumb is at the bottom.
     EXPECT_NEAR(list->ListGetVScrollBarForegroundArea().min.y, list->ListGetVScrollBarBackgroundArea().min.y,
                 kTolerance);
+    // After some rows have gone, the first step up is a whole one.
+    for (int i = 0; i < 2; ++i) list->ListRemoveItemAt(0);
+    EXPECT_NEAR(list->ListGetVScrollPos(), 0.5f, kTolerance);
+    list->ListScrollUp();
+    EXPECT_NEAR(list->ListGetVScrollPos(), 0.375f, kTolerance);
+    for (int i = 0; i < 2; ++i) list->ListAddItem("item");
+    list->ListSetVScrollPos(5);
+
     // Rows that go take the rest along, but a list that is filled again stands where it was.
     for (int i = 0; i < 7; ++i) list->ListRemoveItemAt(0);
     EXPECT_EQ(list->ListGetFirstVisibleItem(hidden), 0);
@@ -146,6 +154,16 @@ TEST_F(HUDElementTest, ScrollsSmoothlyToRest) {
         last = list->ListGetVScrollPos();
     }
     EXPECT_GE(last, 0.49f);
+
+    // After a rest it begins gently, too.
+    list = AddList(10, 0.25f);
+    list->SetState(HUDElement::kSmoothScrolling, true);
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    Timer timer;
+    list->ListSetVScrollPos(0.5f);
+    list->ListUpdateVScrollPos();
+    timer.Update();
+    EXPECT_LE(list->ListGetVScrollPos(), 0.5f * 5 * timer.GetElapsed());
 }
 
 TEST_F(HUDElementTest, SelectsRows) {

@@ -159,10 +159,21 @@ TEST_F(HUDTree_InputTest, OnlyTheTopModalComponentTakesInput) {
     HUDElement* dialog = Add(HUDElement::kTypeContainer);
     dialog->position = {-0.5f, 0};
     dialog->ContainerAddChild(AddAt(HUDElement::kTypeButton, "a", {0, 0}, {1, 1}));
-    AddAt(HUDElement::kTypeButton, "b", {0.5f, 0}, {0.5f, 1});
+    m_tree.SetFocusedElement(AddAt(HUDElement::kTypeButton, "b", {0.5f, 0}, {0.5f, 1}));
     RunFrame();
+    const auto pressReturn = [&] {
+        m_events.SetKey(false, SDL_SCANCODE_RETURN);
+        RunFrame();
+        m_events.SetKey(true, SDL_SCANCODE_RETURN);
+        return RunFrame();
+    };
+    EXPECT_EQ(pressReturn(), "b.2");
     m_tree.EnterModalLoop(dialog);
-    EXPECT_EQ(PressAt(0.5f, 0), "");
+    EXPECT_EQ(pressReturn(), "");
+    m_tree.LeaveModalLoop(dialog);
+    EXPECT_EQ(pressReturn(), "b.2");
+    m_tree.EnterModalLoop(dialog);
+    EXPECT_EQ(PressAt(0.5f, 0), "b.blur");
     EXPECT_EQ(ReleaseAt(0.5f, 0), "");
     EXPECT_EQ(PressAt(-0.5f, 0), "a.1 a.focus");
     EXPECT_EQ(ReleaseAt(-0.5f, 0), "a.2");
@@ -279,6 +290,19 @@ TEST_F(HUDTree_InputTest, ListsSelectAndScroll) {
     EXPECT_EQ(ReleaseAt(0, 0.3f), "a.1");
     EXPECT_EQ(list->ListGetSelectedItemAt(1), 2);
 
+    // Even when its way is nothing to the list.
+    for (int i = 0; i < 990; ++i) list->ListAddItem("item");
+    PressAt(0, -0.25f);
+    MoveTo(0, 0.25f);
+    EXPECT_EQ(ReleaseAt(0, 0.25f), "");
+    // The thumb can still be grabbed, and takes the list to its end.
+    list->ListSetVScrollPos(0);
+    PressAt(0.49f, 0.38f);
+    MoveTo(0.49f, -0.5f);
+    EXPECT_FLOAT_EQ(list->ListGetVScrollPos(), list->ListGetVScrollRange());
+    ReleaseAt(0.49f, -0.5f);
+    while (list->GetListItems().GetCount() > 10) list->ListRemoveItemAt(10);
+
     // Even when the picture is late, and at the end of the list.
     list->SetState(HUDElement::kSmoothScrolling, true);
     list->ListSetVScrollPos(0);
@@ -292,6 +316,23 @@ TEST_F(HUDTree_InputTest, ListsSelectAndScroll) {
     m_events.TurnWheel(-1);
     RunFrame();
     EXPECT_FLOAT_EQ(list->ListGetVScrollPos(), 0.1f);
+}
+
+TEST_F(HUDTree_InputTest, ShowsTheCursorThatScriptsChoose) {
+    RunFrame();
+    EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_ENABLE);
+    m_tree.isCursorVisible = false;
+    RunFrame();
+    EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_DISABLE);
+    m_tree.forcedCursorShape = HUDTree::kCursorShapeCross;
+    m_tree.isCursorVisible = true;
+    RunFrame();
+    EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_ENABLE);
+    EXPECT_EQ(m_tree.GetCursorShape(), HUDTree::kCursorShapeCross);
+    // During a film there is no interface.
+    m_tree.isCursorVisible = false;
+    m_tree.SetCursorShape(HUDTree::kCursorShapeDefault);
+    EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_DISABLE);
 }
 
 TEST_F(HUDTree_InputTest, FindsTheTopmostComponent) {

@@ -83,6 +83,8 @@ TEST_F(RendererHUDManagerTest, DrawsEveryKindOfComponent) {
     HUDElement* progress = add(Type::kTypeProgress, {0.5f, 0.15f}, {0.9f, 0.1f});
     progress->progressValue = 128;
     progress->backgroundColor = GFXColor(0x408020FF);
+    progress->shapeType = HUDElement::kShapeTypeRoundRectangle;
+    progress->cornerRadius = 1;
     HUDElement* picture = add(Type::kTypePicture, {0.3f, -0.2f}, {0.3f, 0.4f});
     picture->backgroundImage = CreateArrow();
     picture->backgroundColor = GFXColor(0x804020FF);
@@ -99,6 +101,54 @@ TEST_F(RendererHUDManagerTest, DrawsEveryKindOfComponent) {
     list->ListSelectItemAt(2, true);
     list->ListSetVScrollPos(0.05f);
     Draw();
+}
+
+/// By a quarter and by half a turn, as the same picture turned.
+TEST_F(RendererHUDManagerTest, ComponentsTurnWithAllTheirParts) {
+    const auto add = [&](Type type) {
+        HUDElement* element = AddElement(type, {0, 0}, {1, 0.8f});
+        element->backgroundColor = GFXColor(0x204020FF);
+        element->foregroundColor = GFXColor(0x800000FF);
+        return element;
+    };
+    HUDElement* check = add(Type::kTypeCheck);
+    check->SetState(HUDElement::kChecked, true);
+    check->image = CreateArrow();
+    check->SetSize({1, 0.3f});
+    HUDElement* slider = add(Type::kTypeSlider);
+    slider->sliderValue = 32;
+    slider->SetSize({1, 0.2f});
+    HUDElement* list = add(Type::kTypeList);
+    list->listVScrollBarWidth = list->listVScrollBarArrowsHeight = 0.2f;
+    list->listItemsHeight = 0.3f;
+    for (int i = 0; i < 10; ++i) list->ListAddItem("", i % 2 ? CreateArrow().Get() : nullptr);
+    list->ListAddColumn();
+    list->ListSelectItemAt(1, true);
+
+    for (HUDElement* element : {check, slider, list}) {
+        for (HUDElement* other : {check, slider, list})
+            other->SetFlag(HUDElement::kVisible, other == element);
+        element->rotation = 0;
+        const Picture upright = Draw();
+        for (int quarters = 1; quarters <= 2; ++quarters) {
+            element->rotation = float(quarters * M_PI / 2);
+            const Picture turned = Draw();
+            int different = 0, parts = 0;
+            for (int y = -100; y < 100; ++y) {
+                for (int x = -100; x < 100; ++x) {
+                    const auto at = [](const Picture& picture, int x, int y) {
+                        return picture.At(x + Screen::kWidth / 2, y + Screen::kHeight / 2);
+                    };
+                    const uint32_t before = at(upright, x, y);
+                    const uint32_t after = quarters == 1 ? at(turned, -y - 1, x) : at(turned, -x - 1, -y - 1);
+                    parts += before != 0x000000FF;
+                    different += std::abs(int(before >> 24) - int(after >> 24)) > 100;
+                }
+            }
+            EXPECT_GT(parts, 1000);
+            EXPECT_LT(different, parts / 50) << int(element->GetType()) << " " << quarters;
+        }
+    }
 }
 
 TEST_F(RendererHUDManagerTest, OpacitiesMultiply) {

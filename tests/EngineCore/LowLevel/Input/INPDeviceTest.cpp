@@ -207,10 +207,16 @@ TEST_F(INPDeviceTest, KeysAreWhatTheyType) {
 
     // Input methods type without keys, even while others are pressed.
     m_events.SetKey(true, SDL_SCANCODE_LSHIFT);
-    m_events.Type("b😀\xFF");
+    m_events.Type("b");
     EXPECT_EQ(TakeKeys(), "+28 +1:98 ");
-    EXPECT_EQ(TakeKeys(), "-1 +255:128512 ");
-    EXPECT_EQ(TakeKeys(), "-255 ");
+    EXPECT_EQ(TakeKeys(), "-1 ");
+    // What no key can type presses none, and is there at once.
+    for (int i = 0; i < 20; ++i) m_events.Type("aa😀\xFF");
+    std::string expected;
+    for (int i = 0; i < 20; ++i) expected += "+0:97 +0:97 +255:128512 ";
+    m_events.SetKey(true, SDL_SCANCODE_RETURN);
+    EXPECT_EQ(TakeKeys(), expected + "+35 ");
+    EXPECT_FALSE(m_device.GetKeysDown().Get(INPDevice::kKeyA));
 }
 
 TEST_F(INPDeviceTest, NoKeyIsStuck) {

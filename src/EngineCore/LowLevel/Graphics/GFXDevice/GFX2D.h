@@ -24,7 +24,7 @@ struct GFX2DShape {
     BlendMode blendMode = kBlend;
     /// White when null.
     GFXTexture* texture = nullptr;
-    /// What is cut away on each side, as a share of the box. Ellipsoids are never cut.
+    /// What is cut away on each side, as a share of the box.
     float cropLeft = 0;
     float cropRight = 0;
     float cropTop = 0;

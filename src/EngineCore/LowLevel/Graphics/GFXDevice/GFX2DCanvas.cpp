@@ -49,21 +49,17 @@ bool GFX2DCanvas::Open(GFXDevice& device) {
     return true;
 }
 
-bool GFX2DCanvas::Begin(GFXDevice& device, int16_t rotation, float stretch) {
+bool GFX2DCanvas::Begin(GFXDevice& device, ScreenRotation rotation, float stretch) {
     if (!Open(device)) return false;
     GFXDeviceContext& context = *GFXDeviceContext::GetCurrent();
     m_size = {float(std::max(context.viewport.width, 1)), float(std::max(context.viewport.height, 1))};
-    const bool isOnItsSide = rotation == 90 || rotation == -90;
-    if (isOnItsSide) std::swap(m_size.x, m_size.y);
-    m_stretch = isOnItsSide ? 1 / stretch : stretch;
+    if (rotation.IsOnItsSide()) std::swap(m_size.x, m_size.y);
+    m_stretch = rotation.IsOnItsSide() ? 1 / stretch : stretch;
 
-    const float cosine = isOnItsSide ? 0 : rotation == 180 ? -1 : 1;
-    const float sine = isOnItsSide ? float(rotation / 90) : 0;
-    Matrix44& projection = context.projectionMatrix;
-    projection.SetIdentity();
-    projection.SetColumn(0, Vector3(cosine, sine, 0) * (2 / m_size.x));
-    projection.SetColumn(1, Vector3(-sine, cosine, 0) * (2 / m_size.y));
-    projection.SetColumn(3, {sine - cosine, -sine - cosine, 0});
+    Matrix44 projection;
+    projection.Scale(2 / m_size.x, 2 / m_size.y, 1);
+    projection.SetColumn(3, {-1, -1, 0});
+    context.projectionMatrix = rotation.GetMatrix() * projection;
     return true;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "EngineCore/LowLevel/Core/Vector3.h"
+#include "EngineCore/LowLevel/Core/ScreenRotation.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFX2D.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDeviceContext.h"
 #include "EngineCore/LowLevel/Graphics/GFXIndexBuffer.h"
@@ -50,9 +50,8 @@ public:
         float m_stretch;
     };
 
-    /// `rotation` is the screen's in degrees, `stretch` how much wider than high a square is in pixels.
-    /// False without memory.
-    bool Begin(GFXDevice& device, int16_t rotation, float stretch);
+    /// `stretch` is how much wider than high a square is in pixels. False without memory.
+    bool Begin(GFXDevice& device, ScreenRotation rotation, float stretch);
     /// The same for quads in the world: the context's matrices stay as they are.
     bool Open(GFXDevice& device);
     void End();

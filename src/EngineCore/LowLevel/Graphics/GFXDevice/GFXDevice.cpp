@@ -207,7 +207,7 @@ void GFXDevice::SetupViewport(float aspectFactor) {
     m_aspectRatio =
         width * scale.x < Math::kEpsilon ? 0 : aspectFactor * (height * scale.y) / (width * scale.x);
     if (m_aspectRatio < 0.01f) m_aspectRatio = 1;
-    if (m_viewportRotation == 90 || m_viewportRotation == -90) m_aspectRatio = 1 / m_aspectRatio;
+    if (m_viewportRotation.IsOnItsSide()) m_aspectRatio = 1 / m_aspectRatio;
 }
 
 bool GFXDevice::DetectCurrentDisplayMode(DisplayMode& mode) {

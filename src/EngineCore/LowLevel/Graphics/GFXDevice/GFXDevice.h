@@ -7,6 +7,7 @@
 #include "EngineCore/LowLevel/Core/GFXColor.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
 #include "EngineCore/LowLevel/Core/ImageUtils.h"
+#include "EngineCore/LowLevel/Core/ScreenRotation.h"
 #include "EngineCore/LowLevel/Core/Timer.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFX2DCanvas.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXCapabilities.h"
@@ -107,8 +108,8 @@ public:
     /// Screen refreshes per frame, at most 4. This back end leaves the pace to the host.
     void SetSwapInterval(int interval) { m_swapInterval = uint8_t(interval < 4 ? interval : 4); }
     /// Degrees: 0, 90, 180 or -90.
-    void SetViewportRotation(int16_t degrees) { m_viewportRotation = degrees; }
-    int16_t GetViewportRotation() const { return m_viewportRotation; }
+    void SetViewportRotation(ScreenRotation rotation) { m_viewportRotation = rotation; }
+    ScreenRotation GetViewportRotation() const { return m_viewportRotation; }
     /// How sharp textures stay that are seen at a slant: 1, 2, 4, 8 or 16, and no more than the GPU can.
     void SetAnisotropyLevel(uint32_t level) { m_anisotropyLevel = level; }
     uint32_t GetAnisotropyLevel() const { return std::min(m_anisotropyLevel, m_capabilities.maxAnisotropy); }
@@ -342,7 +343,7 @@ private:
     Ref<GFXRenderTarget> m_renderTarget;
     GFXColor m_clearColor;
     uint8_t m_swapInterval = 0;
-    int16_t m_viewportRotation = 0;
+    ScreenRotation m_viewportRotation;
     uint32_t m_anisotropyLevel = 1;
     float m_aspectRatio = 1;
     Timer m_timer;

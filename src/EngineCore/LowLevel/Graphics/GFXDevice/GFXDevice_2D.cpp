@@ -31,7 +31,9 @@ public:
         const float largest = std::max(radius.x, radius.y);
         if (!(largest > 0)) return;
         // A chord then leaves its arc by a quarter of a pixel.
-        const float steps = std::min(std::ceil(1.11f * std::sqrt(largest)), float(kMaxPoints / 4 - 1));
+        float steps = std::min(std::ceil(1.11f * std::sqrt(largest)), float(kMaxPoints / 4 - 1));
+        // A crop goes to the next point of the edge.
+        if (IsCropped()) steps = kMaxPoints / 4 - 1;
         for (m_arcCount = 0; float(m_arcCount) <= steps; ++m_arcCount) {
             const float angle = float(m_arcCount) / steps * Math::kPi / 2;
             m_arc[m_arcCount] = {std::cos(angle), std::sin(angle)};
@@ -63,6 +65,10 @@ public:
                 *vertices++ = MakeVertex(m_min + m_size * 0.5f + fromCenter, packedColor);
             }
         }
+    }
+
+    Vertex MakeCenter() const {
+        return MakeVertex(m_min + m_size * 0.5f, GFX2DCanvas::PackColor(m_shape.color));
     }
 
 private:
@@ -110,11 +116,12 @@ void DrawContours(GFX2DCanvas& canvas, const RoundBox& box, bool isSmooth, bool 
                 *corner++ = *vertex;
         }
     }
-    // The inside is a fan, two triangles at a time.
-    for (uint32_t i = 1; isFilled && i + 2 < pointCount; i += 2) {
+    // The inside is a fan, two triangles at a time. Around the middle, points that a crop has moved to its
+    // line add nothing.
+    for (uint32_t i = 0; isFilled && i < pointCount; i += 2) {
         Vertex* corner = canvas.AddQuad();
-        *corner = inner[0];
-        std::copy_n(inner + i, 3, corner + 1);
+        *corner++ = box.MakeCenter();
+        for (uint32_t j = i; j < i + 3; ++j) *corner++ = inner[j % pointCount];
     }
 }
 
@@ -127,7 +134,7 @@ bool GFXDevice::Draw2DBegin(bool noScreenRotation, float aspectFactor) {
     ReleaseSources();
     SetupViewport(aspectFactor);
     return SetupSpecialLinkedProgram(kColoredVertices, kDoubledTexture) &&
-           m_canvas.Begin(*this, noScreenRotation ? 0 : m_viewportRotation, aspectFactor);
+           m_canvas.Begin(*this, noScreenRotation ? ScreenRotation() : m_viewportRotation, aspectFactor);
 }
 
 void GFXDevice::Draw2DEnd() {
@@ -159,10 +166,8 @@ void GFXDevice::Draw2DRectangle(const GFX2DShape& shape) {
 }
 
 void GFXDevice::Draw2DEllipsoid(const GFX2DShape& shape) {
-    GFX2DShape whole = shape;
-    whole.cropLeft = whole.cropRight = whole.cropTop = whole.cropBottom = 0;
     const Vector2 size = m_canvas.ToPixels(shape.max) - m_canvas.ToPixels(shape.min);
-    Draw2DBox(whole, {std::abs(size.x) / 2, std::abs(size.y) / 2});
+    Draw2DBox(shape, {std::abs(size.x) / 2, std::abs(size.y) / 2});
 }
 
 void GFXDevice::Draw2DRoundRectangle(const GFX2DShape& shape) {
@@ -182,8 +187,7 @@ void GFXDevice::Draw2DBox(const GFX2DShape& shape, const Vector2& radius) {
 
     const RoundBox box(m_canvas, shape, radius);
     // Multiplied colours know no opacity.
-    const bool isSmooth =
-        box.HasSlantedEdges() && !box.IsCropped() && shape.blendMode != GFX2DShape::kModulate;
+    const bool isSmooth = box.HasSlantedEdges() && shape.blendMode != GFX2DShape::kModulate;
     const bool hasAlpha = shape.color.GetAlpha() != 255 || (shape.texture && shape.texture->HasAlpha());
     GFX2DCanvas::Look look = {.texture = shape.texture, .blendMode = shape.blendMode};
     look.isOpaque = shape.filled && !isSmooth && !hasAlpha && shape.blendMode == GFX2DShape::kBlend;

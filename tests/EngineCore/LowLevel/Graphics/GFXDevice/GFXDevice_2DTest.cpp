@@ -133,6 +133,12 @@ TEST_F(GFXDevice_2DTest, ShapesHaveTheirArea) {
          &GFXDevice::Draw2DRoundRectangle,
          {.cropLeft = 0.25f, .cropRight = 0.5f, .cornerRadius = 0.01f},
          25 * 60},
+        {"half an ellipsoid", &GFXDevice::Draw2DEllipsoid, {.cropTop = 0.5f}, M_PI * 50 * 30 / 2},
+        {"its end", &GFXDevice::Draw2DEllipsoid, {.cropRight = 0.9f}, 0.05204 * M_PI * 50 * 30},
+        {"half a round end",
+         &GFXDevice::Draw2DRoundRectangle,
+         {.cropRight = 0.85f, .cornerRadius = 9},
+         0.19550 * M_PI * 30 * 30},
         {"outline", &GFXDevice::Draw2DRectangle, {.rotation = 0.2f, .filled = false}, 2 * 100 + 2 * 60 - 4},
         {"nothing left", &GFXDevice::Draw2DRectangle, {.cropTop = 0.6f, .cropBottom = 0.6f}, 0},
     };
@@ -155,9 +161,9 @@ TEST_F(GFXDevice_2DTest, TurnsWithTheScreen) {
         bool turns;
         int x, y;  ///< of a pixel in the lower left corner, as the viewer sees it
     } rows[] = {{0, true, 0, 0},
-                {90, true, kWidth - 1, 0},
+                {90, true, 0, kHeight - 1},
                 {180, true, kWidth - 1, kHeight - 1},
-                {-90, true, 0, kHeight - 1},
+                {-90, true, kWidth - 1, 0},
                 {90, false, 0, 0}};
     for (const auto& row : rows) {
         device->Clear(true, true, true, GFXColor(0x000000FF));
