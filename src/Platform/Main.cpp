@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
@@ -81,9 +82,14 @@ int main(int argc, char** argv) {
                                        [](void*) { Host::StopOverlayMovie(); }, nullptr);
 
     VRNClient_LoadPack(packURI.c_str(), nullptr, nullptr);
+    // The longer there is nothing to do, the less often it looks. Waiting for SDL's events would be no
+    // better: with some drivers, and with a joystick, SDL looks for them every millisecond.
+    constexpr std::chrono::milliseconds kShortest(10), kLongest(100), kStep(1);
+    std::chrono::milliseconds pause = kShortest;
     while (!VRNClient_Stopped()) {
         const bool isBusy = !Host::IsOverlayMoviePlaying() && VRNClient_RunOneFrame();
-        if (!isBusy) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (!isBusy) std::this_thread::sleep_for(pause);
+        pause = isBusy ? kShortest : std::min(pause + kStep, kLongest);
     }
     if (VRNClient_GetError()) return EndWithError();
     VRNClient_Shutdown();

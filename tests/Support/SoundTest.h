@@ -118,11 +118,13 @@ protected:
     }
     ~SoundTest() override { Shutdown(); }
 
-    /// Loads a resource from a file with this content.
+    /// Loads a resource from a file with this content, and waits until it is decoded.
     template <typename T>
     EngineCore::Ref<T> Load(EngineCore::Resource::Type type, const char* name, const std::string& content) {
         folder.Write(GetPath(type, name), content);
-        return factory.Get<T>(type, name);
+        const auto resource = factory.Get<T>(type, name);
+        while (factory.HasPendingResources()) factory.UpdatePendingResources();
+        return resource;
     }
     EngineCore::Ref<EngineCore::SNDSound> LoadSound(const char* name, const std::string& content) {
         return Load<EngineCore::SNDSound>(EngineCore::Resource::kSound, name, content);

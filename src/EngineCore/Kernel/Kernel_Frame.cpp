@@ -29,7 +29,8 @@ void Kernel::RunOneFrame() {
 
 void Kernel::Render(bool swap) {
     if (m_willShutdown) return;
-    m_resourceFactory->UpdatePendingResources();
+    constexpr std::chrono::milliseconds kLoadingTime(4);
+    m_resourceFactory->UpdatePendingResources(kLoadingTime);
 
     // The picture of the last frame is shown only now: until here, scripts could take it.
     if (m_gfxDevice->IsInitialized()) {

@@ -61,7 +61,7 @@ uint32_t AnimCurve::FindKey(const Key<T>* keys, float time) const {
     const float guess = (time - float(keys[0].frame)) * m_keysPerFrame;
     if (!(guess > 0)) return 0;
     uint32_t index = guess < float(last) ? uint32_t(guess) : last;
-    if (isBefore(index))
+    if (index > 0 && isBefore(index))
         --index;
     else if (index < last && !isBefore(index + 1))
         ++index;

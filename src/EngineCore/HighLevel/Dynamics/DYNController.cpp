@@ -117,6 +117,16 @@ void DYNController::AddTo(Vector3& sum, const Vector3& value) {
     if (ODE::IsFinite(sum + value)) sum += value;
 }
 
+void DYNController::GatherForces(float seconds) {
+    AddTo(m_gatheredForce, std::exchange(m_frameForce, {}) * seconds);
+    AddTo(m_gatheredTorque, std::exchange(m_frameTorque, {}) * seconds);
+}
+
+void DYNController::SetStepForces(float seconds) {
+    m_force = std::exchange(m_gatheredForce, {}) / seconds;
+    m_torque = std::exchange(m_gatheredTorque, {}) / seconds;
+}
+
 void DYNController::CreateODEBody(SceneDynamicsManager* manager, dxWorld* world, dxSpace* space) {
     if (m_body || m_shape.kind == kNoBody || !m_isFinal) return;
     m_manager = manager;
@@ -331,7 +341,6 @@ void DYNController::LimitMotion(float step) {
 }
 
 void DYNController::UpdateAfterODE(float factor) {
-    m_force = m_torque = {};
     if (!m_isMoving || !m_body || !IsEnabled(kDynamics)) return;
     m_isMoving = IsAwake();
     Transform& transform = GetObject()->GetTransform();
@@ -344,7 +353,8 @@ void DYNController::UpdateAfterODE(float factor) {
 }
 
 void DYNController::Reinit() {
-    m_linearImpulse = m_angularImpulse = m_force = m_torque = m_linearVelocity = m_angularVelocity = {};
+    m_linearImpulse = m_angularImpulse = m_linearVelocity = m_angularVelocity = {};
+    m_frameForce = m_frameTorque = m_gatheredForce = m_gatheredTorque = {};
     m_changes = kEverything;
     DestroyODEBody();
 }

@@ -118,9 +118,9 @@ public:
     void SetLinearVelocity(const Vector3& velocity);
     const Vector3& GetAngularVelocity() const { return m_angularVelocity; }
     void SetAngularVelocity(const Vector3& velocity);
-    // Forces and torques act during the next frame with steps, impulses at once. All of them add up.
-    void AddForce(const Vector3& force) { AddTo(m_force, force); }
-    void AddTorque(const Vector3& torque) { AddTo(m_torque, torque); }
+    // Forces and torques act for a frame, impulses at once. All of them add up.
+    void AddForce(const Vector3& force) { AddTo(m_frameForce, force); }
+    void AddTorque(const Vector3& torque) { AddTo(m_frameTorque, torque); }
     void AddLinearImpulse(const Vector3& impulse) { AddTo(m_linearImpulse, impulse); }
     void AddAngularImpulse(const Vector3& impulse) { AddTo(m_angularImpulse, impulse); }
 
@@ -213,6 +213,10 @@ private:
 
     // For the physics world, in the order in which it calls them.
 
+    /// Adds what acts during a frame to what acted since the last step.
+    void GatherForces(float seconds);
+    /// The next steps have the mean of it.
+    void SetStepForces(float seconds);
     /// Makes the body when there is none yet.
     void CreateODEBody(SceneDynamicsManager* manager, dxWorld* world, dxSpace* space);
     void UpdateBeforeODE();
@@ -253,7 +257,11 @@ private:
     uint32_t m_changes = kEverything;
     Vector3 m_linearImpulse;
     Vector3 m_angularImpulse;
-    Vector3 m_force;
+    Vector3 m_frameForce;
+    Vector3 m_frameTorque;
+    Vector3 m_gatheredForce;  ///< multiplied by the time
+    Vector3 m_gatheredTorque;
+    Vector3 m_force;  ///< what acts in a step
     Vector3 m_torque;
     float m_timeSinceLastCollision = 0;
     Array<Contact, Memory::kDynamics> m_contacts;

@@ -16,6 +16,8 @@ namespace {
 constexpr float kTimeStep = 1.0f / 120;
 constexpr uint32_t kIterationsPerStep = 10;
 constexpr Vector3 kGravity = {0, -9.81f, 0};
+/// Of two shapes, before the best are chosen.
+constexpr int kMostContacts = 256;
 
 // The library's memory. Its blocks begin with their sizes, as it doesn't always know them itself.
 
@@ -44,6 +46,58 @@ void* ReallocateForODE(void* data, size_t oldSize, size_t newSize) {
 }
 
 uint32_t s_libraryUsers = 0;
+
+/// Moves those to the front that hold a body best: the deepest one, and then always the one that is farthest
+/// from all before it.
+void SpreadContacts(dContactGeom* contacts, int count, int neededCount) {
+    std::swap(*contacts, *std::max_element(contacts, contacts + count,
+                                           [](const auto& a, const auto& b) { return a.depth < b.depth; }));
+    float distances[kMostContacts];
+    std::fill_n(distances, count, Math::kLargest);
+    for (int chosen = 1; chosen < neededCount; ++chosen) {
+        int farthest = chosen;
+        for (int i = chosen; i < count; ++i) {
+            const Vector3 way = ODE::ToVector3(contacts[i].pos) - ODE::ToVector3(contacts[chosen - 1].pos);
+            distances[i] = std::min(distances[i], way.SquaredLength());
+            if (distances[i] > distances[farthest]) farthest = i;
+        }
+        std::swap(contacts[chosen], contacts[farthest]);
+        std::swap(distances[chosen], distances[farthest]);
+    }
+}
+
+Vector3 GetTriangleNormal(const dContactGeom& contact, dGeomID mesh) {
+    const int triangle = contact.g1 == mesh ? contact.side1 : contact.side2;
+    if (triangle < 0) return ODE::ToVector3(contact.normal);
+    dVector3 corners[3];
+    dGeomTriMeshGetTriangle(mesh, triangle, &corners[0], &corners[1], &corners[2]);
+    const Vector3 origin = ODE::ToVector3(corners[0]);
+    return (ODE::ToVector3(corners[1]) - origin).Cross(ODE::ToVector3(corners[2]) - origin).Normalize();
+}
+
+/// Gives how many contacts are left. Where a body lies on the triangles of a ground, the library takes their
+/// seams for edges, which would push it aside.
+int RemoveSeams(dContactGeom* contacts, int count, dGeomID mesh) {
+    const auto areParallel = [](const Vector3& a, const Vector3& b, float least) {
+        return std::abs(a.Dot(b)) > least;
+    };
+    const auto isFace = [&](const dContactGeom& contact, const Vector3& normal) {
+        return areParallel(normal, ODE::ToVector3(contact.normal), 0.9999f);
+    };
+    Vector3 faces[8];
+    Vector3* end = faces;
+    for (int i = 0; i < count && end != std::end(faces); ++i) {
+        const Vector3 normal = GetTriangleNormal(contacts[i], mesh);
+        const auto isKnown = [&](const Vector3& face) { return areParallel(face, normal, 0.99f); };
+        if (isFace(contacts[i], normal) && std::none_of(faces, end, isKnown)) *end++ = normal;
+    }
+    const auto isSeam = [&](const dContactGeom& contact) {
+        const Vector3 normal = GetTriangleNormal(contact, mesh);
+        const auto isNeighbour = [&](const Vector3& face) { return areParallel(face, normal, 0.9f); };
+        return !isFace(contact, normal) && std::any_of(faces, end, isNeighbour);
+    };
+    return int(std::remove_if(contacts, contacts + count, isSeam) - contacts);
+}
 
 }  // namespace
 
@@ -113,14 +167,16 @@ void SceneDynamicsManager::Reinit() {
 
 void SceneDynamicsManager::RunOneFrame(float seconds) {
     constexpr float kShortest = 0.00001f, kLongest = 1;
-    if (!(seconds > kShortest)) return;
-    m_accumulator += std::min(seconds, kLongest);
-    if (m_accumulator < m_timeStep) return;
-
+    seconds = seconds > kShortest ? std::min(seconds, kLongest) : 0;
     GatherControllers();
+    // While time stands still, forces do nothing.
+    for (DYNController* controller : m_controllers) controller->GatherForces(seconds);
+    if (seconds == 0) return;
+    m_accumulator += seconds;
+    m_forceTime += seconds;
     if (m_controllers.IsEmpty()) {
         // The first one that comes must not run after the lost time.
-        m_accumulator = 0;
+        m_accumulator = m_forceTime = 0;
         return;
     }
     for (DYNController* controller : m_controllers) {
@@ -128,6 +184,10 @@ void SceneDynamicsManager::RunOneFrame(float seconds) {
         controller->UpdateBeforeODE();
     }
     for (DYNController* controller : m_controllers) controller->UpdateJointsBeforeODE(m_world);
+    if (m_accumulator >= m_timeStep) {
+        for (DYNController* controller : m_controllers) controller->SetStepForces(m_forceTime);
+        m_forceTime = 0;
+    }
     for (; m_accumulator >= m_timeStep; m_accumulator -= m_timeStep) Step();
     for (DYNController* controller : m_controllers) controller->UpdateAfterODE(m_accumulator / m_timeStep);
 }
@@ -238,11 +298,16 @@ void SceneDynamicsManager::CollideWithStaticGeoms(DYNController* controller) {
 }
 
 bool SceneDynamicsManager::Collide(const Pair& pair) {
-    constexpr int kMaxContacts = 16;
-    dContact contacts[kMaxContacts];
-    const int count =
-        dCollide(pair.geoms[0], pair.geoms[1], kMaxContacts, &contacts[0].geom, sizeof(dContact));
+    dContactGeom contacts[kMostContacts];
+    int count = dCollide(pair.geoms[0], pair.geoms[1], kMostContacts, contacts, sizeof(dContactGeom));
     if (count == 0) return false;
+    // Giants can touch tiny triangles at a depth that is no number.
+    const auto isBroken = [](const dContactGeom& contact) { return !std::isfinite(contact.depth); };
+    count = int(std::remove_if(contacts, contacts + count, isBroken) - contacts);
+    if (!pair.controllers[1]) count = RemoveSeams(contacts, count, pair.geoms[1]);
+    // The first ones may all lie at one end of the body.
+    constexpr int kEnough = 16;
+    if (count > kEnough) SpreadContacts(contacts, std::exchange(count, kEnough), kEnough);
 
     DYNController* const first = pair.controllers[0];
     DYNController* const second = pair.controllers[1];
@@ -263,13 +328,10 @@ bool SceneDynamicsManager::Collide(const Pair& pair) {
     // Where nobody gives way, there is nothing to solve.
     const bool isPush = std::any_of(bodies, bodies + 2, [](dBodyID b) { return b && !dBodyIsKinematic(b); });
     for (int i = 0; i < count; ++i) {
-        // Giants can touch tiny triangles at a depth that is no number.
-        if (!std::isfinite(contacts[i].geom.depth)) continue;
-        contacts[i].surface = surface;
-        if (isPush)
-            dJointAttach(dJointCreateContact(m_world, m_contactGroup, &contacts[i]), bodies[0], bodies[1]);
-        const DYNController::Contact contact = {ODE::ToVector3(contacts[i].geom.pos),
-                                                ODE::ToVector3(contacts[i].geom.normal)};
+        const dContact joint = {surface, contacts[i], {}};
+        if (isPush) dJointAttach(dJointCreateContact(m_world, m_contactGroup, &joint), bodies[0], bodies[1]);
+        const DYNController::Contact contact = {ODE::ToVector3(contacts[i].pos),
+                                                ODE::ToVector3(contacts[i].normal)};
         first->AddContact(contact);
         if (second) second->AddContact(contact);
     }

@@ -89,6 +89,7 @@ private:
 
     const Library m_library;
     float m_accumulator = 0;  ///< the time that is still to be stepped
+    float m_forceTime = 0;    ///< that of the frames since the last step
     float m_timeStep;
     uint32_t m_iterationsPerStep;
     Vector3 m_gravity;

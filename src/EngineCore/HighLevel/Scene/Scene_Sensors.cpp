@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/Game/Game.h"
@@ -89,7 +90,12 @@ void Scene::SearchSensorPairs() {
     // From now on they stay where they are.
     if (!spheres.Reserve(sensorCount)) return;
     for (SensorObject& object : objects) {
-        bounds.Add(object.object->GetBoundingBox());
+        // Not the box of the last picture, which the object may have left.
+        Box box;
+        object.object->GetSensorAttributes()->ComputeBoundingBox(box);
+        // Scripts and damaged files put objects nowhere.
+        if (!std::isfinite(box.min.SquaredLength() + box.max.SquaredLength())) box = {};
+        bounds.Add(box);
         object.spheres = spheres.end();
         for (uint32_t i = 0; i < object.sensors.GetCount(); ++i)
             spheres.Add(object.object->GetSensorAttributes()->GetSensorSphereAt(i));

@@ -5,7 +5,8 @@
 
 namespace Corvane::EngineCore {
 
-/// What every layer may know about the running engine. The kernel sets it.
+/// What every layer may know about the running engine. Set while there are no other threads, but for
+/// `packNames`.
 struct EngineEnvironment {
     enum class Mode : uint8_t { kEditor = 0, kRuntime = 1 };
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <mutex>
 
 #include "EngineCore/LowLevel/Core/Compressor.h"
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
@@ -11,6 +10,7 @@
 #include "EngineCore/LowLevel/Core/GFXColor.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Quaternion.h"
+#include "EngineCore/LowLevel/Core/SharedCallback.h"
 #include "EngineCore/LowLevel/Core/Vector2.h"
 #include "EngineCore/LowLevel/Core/Vector4.h"
 #include "EngineCore/LowLevel/Core/Wave.h"
@@ -24,27 +24,18 @@ namespace {
 
 /// Room for a streamed file: several seconds of a movie.
 constexpr uint32_t kStreamCapacity = 262144;
-/// With less room than this, the cache hook gives nothing to a stream.
+/// With less room than this, the cache hook gives nothing to a stream, and the worker is not woken for it.
 constexpr uint32_t kSmallestRefill = 32768;
 
 struct CacheHooks {
-    /// Held while a hook runs, so that its owner can go once it is removed. A hook may open files itself.
-    std::recursive_mutex mutex;
-    File::OpenCacheFileCallback open = nullptr;
-    void* openOwner = nullptr;
-    File::CloseCacheFileCallback close = nullptr;
-    void* closeOwner = nullptr;
+    SharedCallback<bool(String&, Buffer*, float*, uint32_t&, uint32_t&)> open;
+    SharedCallback<bool(const String&)> close;
 };
 
 CacheHooks& GetHooks() {
-    static CacheHooks hooks;
+    // Never destroyed: other objects may still close files while the program ends.
+    static CacheHooks& hooks = *new CacheHooks;
     return hooks;
-}
-
-void CallCloseHook(const String& path) {
-    CacheHooks& hooks = GetHooks();
-    std::lock_guard lock(hooks.mutex);
-    if (hooks.close) hooks.close(path, hooks.closeOwner);
 }
 
 /// Where a path lies on disk: as it stands, or below the work path.
@@ -121,23 +112,22 @@ void File::ContinueLocalFile() {
     m_localOffset += piece.GetSize();
 }
 
-bool File::FillStream() {
+File::Refill File::FillStream() {
     const uint32_t oldSize = m_data.GetSize();
     const uint32_t room = m_data.Reserve(kStreamCapacity) ? m_data.GetCapacity() - oldSize : 0;
-    if (room <= (m_fromCacheHook ? kSmallestRefill : 0)) return true;
+    if (room <= (m_fromCacheHook ? kSmallestRefill : 0)) return Refill::kNoRoom;
     float progress = 1;
-    if (m_fromCacheHook && !CallOpenHook(progress = 0)) return false;
+    if (m_fromCacheHook && !CallOpenHook(progress = 0)) return Refill::kEnd;
     ContinueLocalFile();
-    return m_data.GetSize() > oldSize || progress < 1;
+    if (m_data.GetSize() > oldSize) return Refill::kTaken;
+    return progress < 1 ? Refill::kNothingYet : Refill::kEnd;
 }
 
 bool File::CallOpenHook(float& progress) {
-    CacheHooks& hooks = GetHooks();
-    std::lock_guard lock(hooks.mutex);
     String path = m_path;
     uint32_t offset = m_localOffset;
     uint32_t size = 0;
-    if (!hooks.open || !hooks.open(path, &m_data, &progress, offset, size, hooks.openOwner)) return false;
+    if (!GetHooks().open(path, &m_data, &progress, offset, size)) return false;
     if (!(path == m_path)) {
         m_localPath = path;
         m_localOffset = offset;
@@ -172,7 +162,7 @@ bool File::Close() {
 void File::Reset() {
     if (m_mode == Mode::kLoad) {
         if (FileManager* manager = FileManager::GetInstance()) manager->RemoveStream(this);
-        if (m_fromCacheHook) CallCloseHook(m_path);
+        if (m_fromCacheHook) GetHooks().close(m_path);
     }
 
     m_mode = Mode::kClosed;
@@ -189,10 +179,11 @@ void File::Reset() {
 }
 
 void File::LockStream(bool lock) {
-    if (lock)
-        m_streamMutex.Lock();
-    else
-        m_streamMutex.Unlock();
+    if (lock) return m_streamMutex.Lock();
+    const bool hasRoom = m_streaming && m_data.GetCapacity() - m_data.GetSize() > kSmallestRefill;
+    m_streamMutex.Unlock();
+    FileManager* manager = hasRoom ? FileManager::GetInstance() : nullptr;
+    if (manager) manager->WakeWorker();
 }
 
 uint32_t File::GetBytesLeft() const {
@@ -322,20 +313,20 @@ File& File::operator>>(String& text) {
 
 uint32_t File::GetCRC(const String& path) {
     const FileManager* manager = FileManager::GetInstance();
-    const PakFile* pack = manager ? manager->FindPakFile(path) : nullptr;
+    const std::shared_ptr<const PakFile> pack = manager ? manager->FindPakFile(path) : nullptr;
     return pack ? pack->GetCRC(path) : 0;
 }
 
 void File::SetOpenCacheFileCallback(OpenCacheFileCallback callback, void* owner) {
-    std::lock_guard lock(GetHooks().mutex);
-    GetHooks().open = callback;
-    GetHooks().openOwner = owner;
+    if (!callback) return GetHooks().open.Set(nullptr);
+    GetHooks().open.Set([=](String& path, Buffer* data, float* progress, uint32_t& offset, uint32_t& size) {
+        return callback(path, data, progress, offset, size, owner);
+    });
 }
 
 void File::SetCloseCacheFileCallback(CloseCacheFileCallback callback, void* owner) {
-    std::lock_guard lock(GetHooks().mutex);
-    GetHooks().close = callback;
-    GetHooks().closeOwner = owner;
+    if (!callback) return GetHooks().close.Set(nullptr);
+    GetHooks().close.Set([=](const String& path) { return callback(path, owner); });
 }
 
 }  // namespace Corvane::EngineCore

@@ -28,8 +28,14 @@ concept StoredAsIs = std::is_arithmetic_v<T> || std::is_enum_v<T> || std::is_sam
 /// A read past the end of the file or of the innermost open section gives zeros or empty texts and sets
 /// `HasOverrun`, so that a reader may check once at its end; the first such read of a binary file is logged.
 /// Counts that size an allocation are checked first, with `CanHold`.
+///
+/// Any thread may have files. Each file belongs to one thread.
 class File {
 public:
+    // The cache's hooks run on the thread that opens or closes the file, and for more of a streamed file on
+    // the file manager's: maybe on several at once. A hook may open and close other files, and replace
+    // itself.
+
     /// May replace the path by that of a local copy, and tells from where on to read it.
     using OpenCacheFileCallback = bool (*)(String& path, Buffer* data, float* progress, uint32_t& offset,
                                            uint32_t& size, void* owner);
@@ -102,7 +108,7 @@ public:
 
     /// The CRC-32 that an open pack stores for the path; 0 when none holds it.
     static uint32_t GetCRC(const String& path);
-    /// One hook in the process; null removes it, and waits until it is left.
+    /// One hook in the process; null removes it. When this returns, no other thread is inside the old one.
     static void SetOpenCacheFileCallback(OpenCacheFileCallback callback, void* owner);
     static void SetCloseCacheFileCallback(CloseCacheFileCallback callback, void* owner);
 
@@ -123,8 +129,9 @@ private:
     static bool ReadLocalFile(const String& path, uint32_t offset, Buffer& content);
     bool CallOpenHook(float& progress);
     void ContinueLocalFile();
-    /// Takes what has come of the content, as far as there is room. False when nothing more will come.
-    bool FillStream();
+    enum class Refill : uint8_t { kNoRoom, kTaken, kNothingYet, kEnd };
+    /// Takes what has come of the content, as far as there is room.
+    Refill FillStream();
     void SetOverrun();
 
     Mode m_mode = Mode::kClosed;

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstring>
-#include <shared_mutex>
 
 #include "EngineCore/LowLevel/Core/File.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
@@ -61,7 +60,8 @@ public:
 
 private:
     void Run() override;
-    void FillStreams();
+    /// What the busiest of the streams needs.
+    File::Refill FillStreams();
     bool WriteNext();
     bool Write(const FileEntry& entry);
     bool PreloadNext();
@@ -72,12 +72,15 @@ private:
 };
 
 struct FileManager::State {
-    mutable std::shared_mutex packsMutex;
-    Array<PakFile*> packs;
+    /// Held to find a pack, not to read it: who reads it keeps it.
+    mutable std::mutex packsMutex;
+    Array<std::shared_ptr<const PakFile>> packs;
 
     /// Guards all that follows. Whoever holds it may try to lock a file's stream, but not wait for it.
     Thread::Mutex mutex;
     std::condition_variable wake;
+    /// The worker has to look for work once more.
+    bool hasNews = false;
     bool stopping = false;
     /// What the worker has to do. Only the worker takes records out of the first two.
     Entries preloads;
@@ -91,16 +94,18 @@ struct FileManager::State {
 
     Worker worker{*this};
 
-    const PakFile* FindPakFile(const String& path) const;
+    std::shared_ptr<const PakFile> FindPakFile(const String& path) const;
     bool ReadPackedFile(const String& path, Buffer& content) const;
     /// For all these the mutex is held.
+    void WakeWorker();
     bool Queue(Entries& entries, uint32_t limit, FileEntry* entry);
     void Replace(FileEntry* entry);
     void Invalidate(const String& path);
     void Keep(FileEntry* entry);
 };
 
-const PakFile* FileManager::State::FindPakFile(const String& path) const {
+std::shared_ptr<const PakFile> FileManager::State::FindPakFile(const String& path) const {
+    std::lock_guard lock(packsMutex);
     for (uint32_t i = packs.GetCount(); i-- > 0;) {
         if (packs[i]->Contains(path)) return packs[i];
     }
@@ -108,14 +113,18 @@ const PakFile* FileManager::State::FindPakFile(const String& path) const {
 }
 
 bool FileManager::State::ReadPackedFile(const String& path, Buffer& content) const {
-    std::shared_lock lock(packsMutex);
-    const PakFile* pack = FindPakFile(path);
+    const std::shared_ptr<const PakFile> pack = FindPakFile(path);
     return pack && pack->ReadEntry(path, content);
+}
+
+void FileManager::State::WakeWorker() {
+    hasNews = true;
+    wake.notify_one();
 }
 
 bool FileManager::State::Queue(Entries& entries, uint32_t limit, FileEntry* entry) {
     if (entries.GetCount() >= limit || !worker.Start() || entries.Add(entry) == Entries::kNone) return false;
-    wake.notify_one();
+    WakeWorker();
     return true;
 }
 
@@ -145,36 +154,48 @@ void FileManager::State::Keep(FileEntry* entry) {
 }
 
 void FileManager::Worker::Run() {
+    // Nobody tells when more of a download has come.
+    constexpr std::chrono::milliseconds kPatience(20);
     while (true) {
-        FillStreams();
+        {
+            std::lock_guard lock(m_state.mutex);
+            m_state.hasNews = false;
+        }
+        const File::Refill refill = FillStreams();
         if (WriteNext() || PreloadNext()) continue;
 
         std::unique_lock<std::mutex> lock(m_state.mutex);
         if (m_state.stopping) return;
-        if (m_state.preloads.IsEmpty() && m_state.writes.IsEmpty() && m_state.streams.IsEmpty()) {
-            m_state.wake.wait(lock);
-        } else {
-            // Nobody tells when a record becomes ready, or when a reader has made room in a stream.
-            m_state.wake.wait_for(lock, std::chrono::milliseconds(5));
-        }
+        const auto hasNews = [this] { return m_state.hasNews; };
+        if (refill == File::Refill::kNoRoom)
+            m_state.wake.wait(lock, hasNews);
+        else if (refill == File::Refill::kNothingYet)
+            m_state.wake.wait_for(lock, kPatience, hasNews);
     }
 }
 
-void FileManager::Worker::FillStreams() {
+File::Refill FileManager::Worker::FillStreams() {
+    File::Refill busiest = File::Refill::kNoRoom;
     std::unique_lock<std::mutex> lock(m_state.mutex);
-    for (uint32_t i = 0; i < m_state.streams.GetCount(); ++i) {
+    for (uint32_t i = m_state.streams.GetCount(); i-- > 0;) {
+        // Others may have gone meanwhile.
+        if (i >= m_state.streams.GetCount()) continue;
         // While its stream is locked, the file can't go away.
         File* file = m_state.streams[i];
-        if (!file->m_streamMutex.TryLock()) continue;
-        lock.unlock();
-        const bool goesOn = file->FillStream();
-        lock.lock();
-        if (!goesOn) {
-            m_state.streams.Remove(file);
-            file->m_streaming = false;
+        File::Refill refill = File::Refill::kNothingYet;
+        if (file->m_streamMutex.TryLock()) {
+            lock.unlock();
+            refill = file->FillStream();
+            lock.lock();
+            if (refill == File::Refill::kEnd) {
+                m_state.streams.Remove(file);
+                file->m_streaming = false;
+            }
+            file->m_streamMutex.Unlock();
         }
-        file->m_streamMutex.Unlock();
+        if (refill == File::Refill::kTaken || busiest == File::Refill::kNoRoom) busiest = refill;
     }
+    return busiest;
 }
 
 bool FileManager::Worker::WriteNext() {
@@ -238,7 +259,7 @@ FileManager::~FileManager() {
     {
         std::lock_guard lock(m_state->mutex);
         m_state->stopping = true;
-        m_state->wake.notify_one();
+        m_state->WakeWorker();
     }
     m_state->worker.Wait();
 
@@ -276,23 +297,22 @@ void FileManager::Update() {
 
 void FileManager::AddPakFile(PakFile* pack) {
     std::lock_guard lock(m_state->packsMutex);
-    m_state->packs.Add(pack);
+    m_state->packs.Add(std::shared_ptr<const PakFile>(pack));
 }
 
 void FileManager::RemoveAllPakFiles() {
+    Array<std::shared_ptr<const PakFile>> packs;
     {
-        // What was read ahead may come from the packs.
-        std::lock_guard lock(m_state->mutex);
-        for (FileEntry* entry : m_state->preloads) entry->stale = true;
-        while (!m_state->preloaded.IsEmpty()) m_state->Replace(m_state->preloaded[0]);
+        std::lock_guard lock(m_state->packsMutex);
+        packs.Swap(m_state->packs);
     }
-    std::lock_guard lock(m_state->packsMutex);
-    for (PakFile* pack : m_state->packs) delete pack;
-    m_state->packs.RemoveAll(true);
+    // What was read ahead may come from the packs.
+    std::lock_guard lock(m_state->mutex);
+    for (FileEntry* entry : m_state->preloads) entry->stale = true;
+    while (!m_state->preloaded.IsEmpty()) m_state->Replace(m_state->preloaded[0]);
 }
 
-const PakFile* FileManager::FindPakFile(const String& path) const {
-    std::shared_lock lock(m_state->packsMutex);
+std::shared_ptr<const PakFile> FileManager::FindPakFile(const String& path) const {
     return m_state->FindPakFile(path);
 }
 
@@ -377,7 +397,7 @@ FileManager::FileEntry* FileManager::GetPrewroteFile(const String& path) {
 bool FileManager::AddStream(File* file) {
     std::lock_guard lock(m_state->mutex);
     if (!m_state->worker.Start() || m_state->streams.Add(file) == Array<File*>::kNone) return false;
-    m_state->wake.notify_one();
+    m_state->WakeWorker();
     return true;
 }
 
@@ -386,8 +406,20 @@ void FileManager::RemoveStream(File* file) {
         std::lock_guard lock(m_state->mutex);
         m_state->streams.Remove(file);
     }
-    file->LockStream(true);
-    file->LockStream(false);
+    std::lock_guard lock(file->m_streamMutex);
+}
+
+void FileManager::WakeWorker() {
+    std::lock_guard lock(m_state->mutex);
+    m_state->WakeWorker();
+}
+
+FileManager::ReadyFlag& FileManager::ReadyFlag::operator=(bool ready) {
+    m_ready = ready;
+    // From here on the record may be gone.
+    FileManager* manager = ready ? GetInstance() : nullptr;
+    if (manager) manager->WakeWorker();
+    return *this;
 }
 
 }  // namespace Corvane::EngineCore

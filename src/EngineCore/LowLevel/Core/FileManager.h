@@ -14,14 +14,27 @@ class File;
 
 /// Open packs, read-ahead, deferred writes and streamed files. One worker, started on demand, does the
 /// reading and writing; the engine's one instance serves the `File` class.
+///
+/// Any thread may call the functions that take a path or a file. The records that some of them give are for
+/// the main thread, on which the manager also begins and ends.
 class FileManager : public Allocated<Memory::kGeneral> {
 public:
+    /// Wakes the worker when it is set.
+    class ReadyFlag {
+    public:
+        operator bool() const { return m_ready; }
+        ReadyFlag& operator=(bool ready);
+
+    private:
+        std::atomic<bool> m_ready = false;
+    };
+
     /// Read-ahead data of a path, or a write that waits for the worker.
     struct FileEntry : Allocated<Memory::kGeneral> {
         String path;
         Buffer data;
         /// Of a write: the data is complete and may go to disk.
-        std::atomic<bool> ready = false;
+        ReadyFlag ready;
         /// Of a write: 0 creates or replaces the file, any other value appends to it.
         uint32_t writeOffset = 0;
         /// Of an owned write: the manager has finished with the record.
@@ -50,9 +63,9 @@ public:
     /// The manager owns the pack from now on. Packs added later are searched first.
     void AddPakFile(PakFile* pack);
     void RemoveAllPakFiles();
-    /// The pack that holds the path, or null. It stays until `RemoveAllPakFiles`.
-    const PakFile* FindPakFile(const String& path) const;
-    /// Reads a file out of the pack that holds it. Any thread may call it.
+    /// The pack that holds the path, or null.
+    std::shared_ptr<const PakFile> FindPakFile(const String& path) const;
+    /// Reads a file out of the pack that holds it.
     bool ReadPackedFile(const String& path, Buffer& content) const;
 
     /// False when the queue is full.
@@ -60,7 +73,7 @@ public:
     bool IsFilePreloading(const String& path);
     /// The read-ahead record of the path, or null. It may have failed.
     FileEntry* GetPreloadedFile(const String& path);
-    /// Copies what is read ahead of a file from `offset` on. Any thread may call it.
+    /// Copies what is read ahead of a file from `offset` on.
     bool ReadPreloadedFile(const String& path, uint32_t offset, Buffer& content) const;
     /// Puts a copy of the data into the read cache.
     bool PushEntry(const String& path, uint32_t size, const void* data);
@@ -80,6 +93,8 @@ public:
     bool AddStream(File* file);
     /// The worker doesn't touch the file any more when this returns.
     void RemoveStream(File* file);
+    /// A reader has made room in its stream.
+    void WakeWorker();
 
 private:
     class Worker;

@@ -132,6 +132,20 @@ void ResampleRow(const ResampleAxis& axis, const float* source, uint8_t* destina
     }
 }
 
+template <uint32_t kBytesPerPixel>
+void HalveLevel(uint32_t width, uint32_t height, const uint8_t* pixels, uint8_t* next) {
+    const uint32_t pitch = width * kBytesPerPixel;
+    // A side of one pixel stays.
+    const uint32_t right = width > 1 ? kBytesPerPixel : 0, up = height > 1 ? pitch : 0;
+    for (uint32_t y = 0; y < height; y += 2, pixels += 2 * pitch) {
+        for (uint32_t x = 0; x < pitch; x += 2 * kBytesPerPixel) {
+            const uint8_t* pixel = pixels + x;
+            for (uint32_t i = 0; i < kBytesPerPixel; ++i, ++pixel)
+                *next++ = uint8_t((pixel[0] + pixel[right] + pixel[up] + pixel[up + right] + 2) / 4);
+        }
+    }
+}
+
 }  // namespace
 
 bool ImageCodec::CheckSize(const ImageUtils::Header& header, uint64_t neededBytes, uint64_t availableBytes) {
@@ -251,6 +265,26 @@ bool ImageUtils::Resample(uint32_t sourceWidth, uint32_t sourceHeight, uint32_t 
         destination += size_t(width) * bytesPerPixel;
     }
     return true;
+}
+
+uint32_t ImageUtils::GetLevelsSize(uint32_t width, uint32_t height, uint32_t bytesPerPixel,
+                                   uint32_t levelCount) {
+    uint32_t size = 0;
+    for (uint32_t level = 0; level < levelCount; ++level)
+        size += std::max(width >> level, 1u) * std::max(height >> level, 1u) * bytesPerPixel;
+    return size;
+}
+
+void ImageUtils::MakeSmallerLevels(uint32_t width, uint32_t height, uint32_t bytesPerPixel,
+                                   uint32_t levelCount, uint8_t* levels) {
+    const auto halve = bytesPerPixel == 3 ? HalveLevel<3> : HalveLevel<4>;
+    while (levelCount-- > 1) {
+        uint8_t* next = levels + width * height * bytesPerPixel;
+        halve(width, height, levels, next);
+        levels = next;
+        width = std::max(width / 2, 1u);
+        height = std::max(height / 2, 1u);
+    }
 }
 
 bool ImageUtils::Flip(uint32_t width, uint32_t height, uint32_t bytesPerPixel, uint8_t* pixels,

@@ -128,10 +128,18 @@ public:
     static bool Flip(uint32_t width, uint32_t height, uint32_t bytesPerPixel, uint8_t* pixels,
                      bool vertically);
 
-    /// Decodes a JPEG file on its own thread into RGB pixels of the size asked for.
+    /// The size of a picture with its smaller levels. Each level has half the sides of the one before it, and
+    /// a side of one pixel stays.
+    static uint32_t GetLevelsSize(uint32_t width, uint32_t height, uint32_t bytesPerPixel,
+                                  uint32_t levelCount);
+    /// Makes the smaller levels, which lie behind the first one: each of their pixels is the average of four.
+    static void MakeSmallerLevels(uint32_t width, uint32_t height, uint32_t bytesPerPixel,
+                                  uint32_t levelCount, uint8_t* levels);
+
+    /// Decodes a JPEG file on its own thread into RGB pixels of the size asked for, with smaller levels.
     class JPGDecompressor : public Thread {
     public:
-        JPGDecompressor(Buffer&& file, uint32_t width, uint32_t height);
+        JPGDecompressor(Buffer&& file, uint32_t width, uint32_t height, uint32_t levelCount = 1);
         /// Doesn't wait for the end of a picture that nobody wants any more.
         ~JPGDecompressor() override {
             m_cancelled = true;
@@ -140,8 +148,10 @@ public:
 
         uint32_t GetWidth() const { return m_width; }
         uint32_t GetHeight() const { return m_height; }
+        uint32_t GetLevelCount() const { return m_levelCount; }
         /// The pixels once the thread has ended, or null when the file could not be decoded.
         const uint8_t* GetPixels() const { return m_pixels.GetData(); }
+        uint32_t GetPixelsSize() const { return m_pixels.GetSize(); }
 
         /// Decodes on the calling thread, for when `Start` fails.
         void Run() override;
@@ -154,6 +164,7 @@ public:
         Buffer m_pixels;
         uint32_t m_width;
         uint32_t m_height;
+        uint32_t m_levelCount;
     };
 };
 

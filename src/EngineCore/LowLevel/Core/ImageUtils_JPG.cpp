@@ -2,6 +2,7 @@
 
 #include <jerror.h>
 #include <jpeglib.h>
+#include <sys/resource.h>
 
 #include <csetjmp>
 
@@ -176,13 +177,19 @@ bool ImageUtils::CompressJPG(uint32_t width, uint32_t height, uint32_t bytesPerP
     return encoded;
 }
 
-ImageUtils::JPGDecompressor::JPGDecompressor(Buffer&& file, uint32_t width, uint32_t height)
-    : m_file(std::move(file)), m_width(width), m_height(height) {
+ImageUtils::JPGDecompressor::JPGDecompressor(Buffer&& file, uint32_t width, uint32_t height,
+                                             uint32_t levelCount)
+    : m_file(std::move(file)), m_width(width), m_height(height), m_levelCount(levelCount) {
     SetName("JPGDecompressorThread");
 }
 
 void ImageUtils::JPGDecompressor::Run() {
-    if (!Decode()) m_pixels.Empty(true);
+    // A scene may have a hundred pictures, and its frames go first. Linux takes a thread for a process.
+    if (IsRunning()) setpriority(PRIO_PROCESS, 0, 10);
+    if (Decode() && !m_cancelled)
+        MakeSmallerLevels(m_width, m_height, 3, m_levelCount, m_pixels.GetData());
+    else
+        m_pixels.Empty(true);
     m_file.Empty(true);
 }
 
@@ -190,7 +197,7 @@ bool ImageUtils::JPGDecompressor::Decode() {
     Header header;
     if (!ReadHeaderInfosJPG(m_file.GetData(), m_file.GetSize(), header)) return false;
     if (!ImageCodec::IsValidSize(m_width, m_height)) return false;
-    if (!m_pixels.SetDataSize(m_width * m_height * 3)) return false;
+    if (!m_pixels.SetDataSize(GetLevelsSize(m_width, m_height, 3, m_levelCount))) return false;
     if (header.width == m_width && header.height == m_height)
         return Decompress(m_file.GetData(), m_file.GetSize(), header, m_pixels.GetData(), &m_cancelled);
 

@@ -1,13 +1,11 @@
 #include "EngineCore/LowLevel/Core/Log.h"
 
-#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
-#include <memory>
 #include <mutex>
-#include <thread>
 
+#include "EngineCore/LowLevel/Core/SharedCallback.h"
 #include "EngineCore/LowLevel/Core/String.h"
 
 namespace Corvane::EngineCore {
@@ -15,8 +13,8 @@ namespace Corvane::EngineCore {
 namespace {
 
 struct Output {
+    SharedCallback<void(int, const char*)> callback;
     std::mutex mutex;
-    std::shared_ptr<const Log::Callback> callback;
     std::FILE* file = nullptr;
 };
 
@@ -37,22 +35,6 @@ constexpr struct {
     {Log::kAnimation, "Animation"}, {Log::kNetwork, "Network"},
 };
 
-// Whether this thread is inside the callback, which is not called for lines of its own.
-thread_local bool inside = false;
-
-void CallBack(int category, const char* text) {
-    if (inside) return;
-    std::shared_ptr<const Log::Callback> callback;
-    {
-        std::lock_guard lock(GetOutput().mutex);
-        callback = GetOutput().callback;
-    }
-    if (!callback) return;
-    inside = true;
-    (*callback)(category, text);
-    inside = false;
-}
-
 void WriteLine(const char* mark, const char* text) {
     Output& output = GetOutput();
     std::lock_guard lock(output.mutex);
@@ -67,7 +49,9 @@ void WriteLine(const char* mark, const char* text) {
 
 void Write(const char* mark, int category, const char* text) {
     if (!text) text = "";
-    CallBack(category, text);
+    // The callback doesn't hear lines of its own.
+    auto& callback = GetOutput().callback;
+    if (!callback.IsInside()) callback(category, text);
     WriteLine(mark, text);
 }
 
@@ -115,14 +99,7 @@ void Log::ErrorF(int category, const char* format, ...) {
 }
 
 void Log::SetCallback(Callback callback) {
-    auto shared = callback ? std::make_shared<const Callback>(std::move(callback)) : nullptr;
-    {
-        std::lock_guard lock(GetOutput().mutex);
-        GetOutput().callback.swap(shared);
-    }
-    // Each thread that is inside the old one holds it.
-    while (shared.use_count() > (inside ? 2 : 1)) std::this_thread::yield();
-    std::atomic_thread_fence(std::memory_order_acquire);
+    GetOutput().callback.Set(std::move(callback));
 }
 
 bool Log::SetOutputFile(const char* path) {

@@ -4,6 +4,7 @@
 
 namespace Corvane::EngineCore {
 
+/// The log file and the host's callback. Any thread may call all of it.
 class Log {
 public:
     enum Category {
@@ -22,7 +23,7 @@ public:
         kNetworkSetup = 115,
         kNetwork = 116,
     };
-    /// Hears every line before the file does.
+    /// Hears every line before the file does, on the thread that writes it: maybe on several at once.
     using Callback = std::function<void(int category, const char* text)>;
 
     static void Message(int category, const char* text);

@@ -36,8 +36,20 @@ struct Counters {
     }
 };
 
-constinit Counters s_asked[256] = {};
-constinit Counters s_givenBack = {};
+/// Each thread counts in a place of its own, as long as there are no more threads than places: processors
+/// that write to the same memory wait for each other.
+struct alignas(64) Place {
+    Counters asked[256];
+    Counters givenBack;
+};
+constinit Place s_places[32] = {};
+
+Place& GetOwnPlace() {
+    static constinit std::atomic<size_t> threadCount = 0;
+    static constinit thread_local Place* own = nullptr;
+    if (!own) own = &s_places[threadCount++ % std::size(s_places)];
+    return *own;
+}
 
 // No machine has more.
 constexpr size_t kLargestBlock = size_t(1) << 39;
@@ -52,8 +64,11 @@ void LogExhausted(size_t size, const char* file, unsigned line) {
 
 size_t GetHeld(std::atomic<size_t> Counters::*counter) {
     // In this order a block that another thread frees meanwhile can't make the result negative.
-    size_t held = -(s_givenBack.*counter).load();
-    for (const Counters& counters : s_asked) held += counters.*counter;
+    size_t held = 0;
+    for (const Place& place : s_places) held -= place.givenBack.*counter;
+    for (const Place& place : s_places) {
+        for (const Counters& counters : place.asked) held += counters.*counter;
+    }
     return held;
 }
 
@@ -102,17 +117,18 @@ void* Memory::OptimizedRealloc(void* block, size_t oldSize, size_t newSize, uint
         return nullptr;
     }
     GuardRoom(moved, newSize);
+    Counters& asked = GetOwnPlace().asked[category];
     if (block)
-        s_asked[category].bytes.fetch_add(newSize - oldSize, std::memory_order_relaxed);
+        asked.bytes.fetch_add(newSize - oldSize, std::memory_order_relaxed);
     else
-        s_asked[category].Add(newSize);
+        asked.Add(newSize);
     return moved;
 }
 
 void Memory::OptimizedFree(void* block, size_t size) {
     if (!block) return;
     CheckSize(block, size);
-    s_givenBack.Add(size);
+    GetOwnPlace().givenBack.Add(size);
     std::free(block);
 }
 
@@ -124,7 +140,12 @@ size_t Memory::GetAllocCount() {
 }
 
 Memory::CategoryStatistics Memory::GetCategoryStatistics(uint8_t category) {
-    return {s_asked[category].blocks, s_asked[category].bytes};
+    CategoryStatistics sum = {};
+    for (const Place& place : s_places) {
+        sum.blocks += place.asked[category].blocks;
+        sum.bytes += place.asked[category].bytes;
+    }
+    return sum;
 }
 
 }  // namespace Corvane::EngineCore

@@ -8,7 +8,8 @@
 
 namespace Corvane::EngineCore {
 
-/// The engine's allocator. It counts what is held; the owner of a block passes its size back.
+/// The engine's allocator. It counts what is held; the owner of a block passes its size back. Any thread may
+/// call all of it, also for blocks of other threads.
 class Memory {
 public:
     /// Owners of blocks, for statistics.

@@ -12,6 +12,8 @@ namespace Corvane::EngineCore {
 /// An owned text. Its size counts the terminating zero, and is 0 when the text is empty.
 /// Positions and counts are in bytes. Texts of up to 15 characters lie inside the object, which may be moved
 /// bit for bit. Without memory for a change the text stays as it was, or empty.
+///
+/// Any thread may have texts, and read one that nobody changes. A text may go on another thread than its own.
 class String {
 public:
     /// As an `end`: up to the end of the text.

@@ -29,54 +29,26 @@ Format GetPlainFormat(Format format) {
     }
 }
 
-/// Makes the next mip level: each of its texels is the average of four.
-template <uint32_t kBytesPerTexel>
-void HalveLevel(uint32_t width, uint32_t height, const uint8_t* texels, uint8_t* next) {
-    const uint32_t pitch = width * kBytesPerTexel;
-    // A side of one texel stays.
-    const uint32_t right = width > 1 ? kBytesPerTexel : 0, up = height > 1 ? pitch : 0;
-    for (uint32_t y = 0; y < height; y += 2, texels += 2 * pitch) {
-        for (uint32_t x = 0; x < pitch; x += 2 * kBytesPerTexel) {
-            const uint8_t* texel = texels + x;
-            for (uint32_t i = 0; i < kBytesPerTexel; ++i, ++texel)
-                *next++ = uint8_t((texel[0] + texel[right] + texel[up] + texel[up + right] + 2) / 4);
-        }
-    }
-}
-
 /// Fills `levels` with the unpacked texels and the smaller levels that follow from them.
 bool MakeLevels(Format format, uint32_t width, uint32_t height, const uint8_t* texels, size_t size,
                 uint32_t levelCount, Buffer& levels) {
     const Format plainFormat = GetPlainFormat(format);
     const uint32_t bytesPerTexel = plainFormat == ImageUtils::kRGB ? 3 : 4;
-    uint32_t levelsSize = 0;
-    for (uint32_t level = 0; level < levelCount; ++level)
-        levelsSize += std::max(width >> level, 1u) * std::max(height >> level, 1u) * bytesPerTexel;
-    if (!levels.SetDataSize(levelsSize)) {
+    if (!levels.SetDataSize(ImageUtils::GetLevelsSize(width, height, bytesPerTexel, levelCount))) {
         Log::WarningF(Log::kGeneral, "Could not allocate memory for texture (%dx%d)", int(width),
                       int(height));
         return false;
     }
 
     uint8_t* texel = levels.GetData();
-    uint32_t levelSize = width * height * bytesPerTexel;
+    const uint32_t levelSize = width * height * bytesPerTexel;
     const bool isCompressed = format > ImageUtils::kABGR4;
     const bool isUnpacked =
         isCompressed
             ? ImageUtils::DecompressLevel(format, width, height, texels, uint32_t(size), texel)
             : size >= levelSize && ImageUtils::Convert(width, height, texels, format, texel, plainFormat);
-    if (!isUnpacked) return false;
-
-    const auto halve = bytesPerTexel == 3 ? HalveLevel<3> : HalveLevel<4>;
-    while (--levelCount > 0) {
-        uint8_t* next = texel + levelSize;
-        halve(width, height, texel, next);
-        texel = next;
-        width = std::max(width / 2, 1u);
-        height = std::max(height / 2, 1u);
-        levelSize = width * height * bytesPerTexel;
-    }
-    return true;
+    if (isUnpacked) ImageUtils::MakeSmallerLevels(width, height, bytesPerTexel, levelCount, texel);
+    return isUnpacked;
 }
 
 /// Completes a chain of DXT levels that ends early, from the last one that is there.
@@ -148,13 +120,19 @@ bool GFXTexture::CheckSize(uint32_t width, uint32_t height) {
     return true;
 }
 
+uint8_t GFXTexture::GetPossibleLevelCount(uint32_t width, uint32_t height) {
+    const bool canHalve = std::has_single_bit(width) && std::has_single_bit(height) &&
+                          GFXDevice::GetInstance()->GetCapabilities().mipmaps;
+    return uint8_t(canHalve ? std::bit_width(std::max(width, height)) : 1);
+}
+
 bool GFXTexture::CreateFromMemory(Format format, Usage usage, uint16_t width, uint16_t height,
                                   const uint8_t* texels, size_t size, bool mipmaps) {
     Destroy();
     if (!texels || !CheckSize(width, height)) return false;
     const GFXCapabilities& can = GFXDevice::GetInstance()->GetCapabilities();
-    mipmaps = mipmaps && can.mipmaps && std::has_single_bit(width) && std::has_single_bit(height);
-    const auto levelCount = uint8_t(mipmaps ? std::bit_width(std::max(width, height)) : 1);
+    const uint8_t levelCount = mipmaps ? GetPossibleLevelCount(width, height) : 1;
+    mipmaps = levelCount > 1;
 
     // Compressed texels come with all their levels, or with too few: the chain must be whole.
     const bool isCompressed = format > ImageUtils::kABGR4;
@@ -214,10 +192,10 @@ bool GFXTexture::FinishLoading() {
     if (!m_decoder) return true;
     if (m_decoder->IsRunning()) return false;
     const std::unique_ptr<ImageUtils::JPGDecompressor> decoder = std::move(m_decoder);
-    const uint32_t width = decoder->GetWidth(), height = decoder->GetHeight();
     if (!decoder->GetPixels() ||
-        !CreateFromMemory(ImageUtils::kRGB, kStatic, uint16_t(width), uint16_t(height), decoder->GetPixels(),
-                          size_t(width) * height * 3, true)) {
+        !CreateDeviceData(ImageUtils::kRGB, kStatic, uint16_t(decoder->GetWidth()),
+                          uint16_t(decoder->GetHeight()), uint8_t(decoder->GetLevelCount()),
+                          decoder->GetPixels(), decoder->GetPixelsSize())) {
         Log::WarningF(Log::kLoadSave, "Could not load texture '%s'", GetName().GetText());
     }
     return true;

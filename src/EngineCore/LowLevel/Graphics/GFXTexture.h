@@ -64,6 +64,8 @@ private:
     GFXTexture() : Resource(kTexture) {}
 
     static bool IsDeviceReady();
+    /// Down to a single texel, where the device and the sides allow it.
+    static uint8_t GetPossibleLevelCount(uint32_t width, uint32_t height);
     bool CreateColor(Format format, uint16_t width, uint16_t height, Usage usage, const uint8_t* texels);
     bool CreateDepth(Format format, uint16_t width, uint16_t height, Usage usage);
 

@@ -223,7 +223,8 @@ bool GFXTexture::CreateFromJPG(File& file) {
     const uint32_t width = GetTextureSide(header.width), height = GetTextureSide(header.height);
     if (!CheckSize(width, height)) return false;
 
-    m_decoder = std::make_unique<ImageUtils::JPGDecompressor>(std::move(data), width, height);
+    m_decoder = std::make_unique<ImageUtils::JPGDecompressor>(std::move(data), width, height,
+                                                              GetPossibleLevelCount(width, height));
     if (ResourceFactory* factory = GetFactory(); factory && m_decoder->Start()) {
         factory->AddPendingResource(this);
         return true;

@@ -158,14 +158,18 @@ void ResourceFactory::AddPendingResource(Resource* resource) {
     m_pending.AddIfNotPresent(resource);
 }
 
-void ResourceFactory::UpdatePendingResources() {
+void ResourceFactory::UpdatePendingResources(std::chrono::milliseconds time) {
+    const auto start = std::chrono::steady_clock::now();
     for (uint32_t i = 0; i < m_pending.GetCount();) {
         // The list may grow meanwhile.
         const Ref<Resource> resource = m_pending[i];
-        if (resource->FinishLoading())
-            m_pending.RemoveAt(i);
-        else
+        const bool isWanted = resource->GetRefCount() > 2;
+        if (isWanted && !resource->FinishLoading()) {
             ++i;
+            continue;
+        }
+        m_pending.RemoveAt(i);
+        if (std::chrono::steady_clock::now() - start > time) return;
     }
 }
 

@@ -1,12 +1,15 @@
 #pragma once
 
+#include <chrono>
+
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
 #include "EngineCore/LowLevel/Resource/Resource.h"
 
 namespace Corvane::EngineCore {
 
-/// The registry of all resources by kind and name.
+/// The registry of all resources by kind and name. It belongs to the main thread; any thread may call the
+/// static functions about folders, endings and paths.
 class ResourceFactory : public Allocated<Memory::kGeneral> {
 public:
     /// Makes an empty resource of a kind, with one reference, or null.
@@ -58,7 +61,8 @@ public:
 
     /// Resources whose loading goes on in the frames to come.
     void AddPendingResource(Resource* resource);
-    void UpdatePendingResources();
+    /// Finishes what can be. The first one that takes longer than the time given is the last.
+    void UpdatePendingResources(std::chrono::milliseconds time = std::chrono::hours(1));
     bool HasPendingResources() const { return !m_pending.IsEmpty(); }
 
 private:

@@ -25,6 +25,8 @@ uint32_t OGGMemoryFile::Read(void* samples, uint32_t size) {
     // The decoder goes on behind a gap.
     do read = ov_read(&m_file, static_cast<char*>(samples), int(size), 0, 2, 1, &section);
     while (read == OV_HOLE);
+    // The library refuses broken code books once. At the next try it would divide by zero.
+    if (read < 0) Close();
     return uint32_t(std::max(read, 0L));
 }
 

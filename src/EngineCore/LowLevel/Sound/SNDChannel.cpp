@@ -1,6 +1,7 @@
 #include "EngineCore/LowLevel/Sound/SNDChannel.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "EngineCore/LowLevel/Core/Math.h"
 
@@ -25,6 +26,8 @@ void SNDChannel::MixInto(int16_t* stream, uint32_t count) {
             return;
         }
         const float gain = isSilenced ? 0 : m_targetGain.load();
+        // A short sound is over before it could fade in.
+        if (!std::exchange(m_hasBegun, true)) m_gain = gain;
         uint32_t block = std::min(count, kMaxBlock);
         // Volumes change once a frame at most. Spread over the block, many small changes make one even fade.
         const uint32_t fade = isSilenced || m_gain == 0 ? std::min(block, kShortFade) : block;

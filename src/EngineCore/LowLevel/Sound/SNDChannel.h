@@ -77,6 +77,7 @@ private:
     std::atomic<float> m_targetGain = 0;
 
     // The mixer's.
+    bool m_hasBegun = false;
     float m_gain = 0;
     int16_t m_lastSample = 0;
 };

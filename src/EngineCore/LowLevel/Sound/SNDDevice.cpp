@@ -13,6 +13,20 @@
 
 namespace Corvane::EngineCore {
 
+namespace {
+
+bool InitSystem() {
+    std::lock_guard lock(SNDSamples::s_systemMutex);
+    return SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+}
+
+void QuitSystem() {
+    std::lock_guard lock(SNDSamples::s_systemMutex);
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+}
+
+}  // namespace
+
 SNDDevice::~SNDDevice() {
     Shutdown();
     s_instance = nullptr;
@@ -23,12 +37,12 @@ bool SNDDevice::Init() {
     // The plain way leaves out the filter: high notes of a music would come back as low ones.
     SDL_SetHint(SDL_HINT_AUDIO_RESAMPLING_MODE, "medium");
     constexpr int kBlock = 1024;
-    const bool hasDriver = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+    const bool hasDriver = InitSystem();
     m_isOpen =
         hasDriver && Mix_OpenAudioDevice(SNDSource::kFrequency, AUDIO_S16SYS, 1, kBlock, nullptr, 0) == 0;
     if (!m_isOpen) {
         Log::WarningF(Log::kGeneral, "No sound: %s", SDL_GetError());
-        if (hasDriver) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        if (hasDriver) QuitSystem();
         return false;
     }
     // The mixer's own channels change their volumes in steps, which click. Ours add to what it mixes.
@@ -42,11 +56,13 @@ bool SNDDevice::Init() {
 
 void SNDDevice::Shutdown() {
     if (!m_isOpen) return;
+    // The mixer would keep it for the next device.
+    Mix_SetPostMix(nullptr, nullptr);
     Mix_CloseAudio();
     // What decodes a music can't be freed without the system.
     for (const Channel& channel : m_channels) channel->Close();
     m_channels.RemoveAll(true);
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    QuitSystem();
     m_isOpen = false;
     Update();
 }

@@ -3,6 +3,7 @@
 #include <SDL_audio.h>
 
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "EngineCore/LowLevel/Sound/OGGMemoryFile.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
@@ -80,6 +81,7 @@ bool SNDMusic::Load() {
     m_file = OggSource::Create(content) ? content : nullptr;
     if (!m_file) m_samples = SNDSamples::Decode(*content);
     SetFlag(kModified, false);
+    if (ResourceFactory* factory = GetFactory(); factory && m_samples) factory->AddPendingResource(this);
     return m_file || m_samples;
 }
 

@@ -17,6 +17,7 @@ public:
     uint32_t ComputeSystemMemoryUsed() const override { return m_file ? m_file->GetSize() : 0; }
     /// False while there is no sound device.
     bool Load() override;
+    bool FinishLoading() override { return !m_samples || m_samples->IsDecoded(); }
     /// The file stands as its author made it.
     bool Save() override;
 

@@ -1,69 +1,162 @@
 #include "EngineCore/LowLevel/Sound/SNDSamples.h"
 
-#include <SDL_mixer.h>
+#include <SDL_audio.h>
+#include <SDL_error.h>
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Sound/OGGMemoryFile.h"
 
 namespace Corvane::EngineCore {
 
-namespace {
-
-class SamplesSource final : public SNDSource {
+class SNDSamples::Source final : public SNDSource {
 public:
-    SamplesSource(std::shared_ptr<const SNDSamples> owner, const int16_t* samples, uint32_t count)
-        : m_owner(std::move(owner)), m_samples(samples), m_count(count) {}
+    explicit Source(std::shared_ptr<const SNDSamples> owner) : m_owner(std::move(owner)) {}
 
     uint32_t Read(int16_t* samples, uint32_t count) override {
+        if (!m_owner->m_isDecoded) {
+            std::fill_n(samples, count, int16_t(0));
+            return count;
+        }
+        const auto& all = m_owner->m_samples;
         uint32_t done = 0;
-        while (done < count) {
-            if (m_position == m_count) {
+        while (done < count && !all.IsEmpty()) {
+            if (m_position == all.GetCount()) {
                 if (!isLooping) break;
                 m_position = 0;
             }
-            const uint32_t step = std::min(count - done, m_count - m_position);
-            std::memcpy(samples + done, m_samples + m_position, step * sizeof(int16_t));
+            const uint32_t step = std::min(count - done, all.GetCount() - m_position);
+            std::memcpy(samples + done, all.GetData() + m_position, step * sizeof(int16_t));
             done += step;
             m_position += step;
         }
         return done;
     }
-    float GetProgress() override { return float(m_position) / float(m_count); }
+    float GetProgress() override {
+        return m_position > 0 ? float(m_position) / float(m_owner->m_samples.GetCount()) : 0;
+    }
 
 private:
     std::shared_ptr<const SNDSamples> m_owner;
-    const int16_t* m_samples;
-    uint32_t m_count;
     uint32_t m_position = 0;
 };
 
-}  // namespace
-
 std::shared_ptr<const SNDSamples> SNDSamples::Decode(const Buffer& file) {
-    // The mixer doesn't free it in every case.
-    SDL_RWops* reader = SDL_RWFromConstMem(file.GetData(), int(file.GetSize()));
-    Mix_Chunk* chunk = reader ? Mix_LoadWAV_RW(reader, 0) : nullptr;
-    if (reader) SDL_RWclose(reader);
-    const uint32_t count = chunk ? chunk->alen / sizeof(int16_t) : 0;
-    std::shared_ptr<SNDSamples> samples;
-    if (count > 0) samples.reset(new SNDSamples);
-    // The mixer's own copy would have to go before the mixer does.
-    if (samples && samples->m_samples.Reserve(count)) {
-        samples->m_samples.AddEmpty(count);
-        std::memcpy(samples->m_samples.GetData(), chunk->abuf, count * sizeof(int16_t));
-    } else {
-        Log::WarningF(Log::kSound, "Cannot decode a sound: %s", chunk ? "it is empty" : Mix_GetError());
-        samples = nullptr;
+    const std::shared_ptr<SNDSamples> samples(new SNDSamples);
+    const char* fault = samples ? samples->Open(file) : "there is no memory";
+    if (fault) {
+        Log::WarningF(Log::kSound, "Cannot decode a sound: %s", fault);
+        return nullptr;
     }
-    Mix_FreeChunk(chunk);
+    // What only has to be copied needs no thread.
+    if (samples->m_isPlain || !samples->Start()) samples->Run();
     return samples;
 }
 
 std::unique_ptr<SNDSource> SNDSamples::CreateSource(std::shared_ptr<const SNDSamples> samples) {
-    const auto& data = samples->m_samples;
-    return std::unique_ptr<SNDSource>(new SamplesSource(std::move(samples), data.GetData(), data.GetCount()));
+    return std::unique_ptr<SNDSource>(new Source(std::move(samples)));
+}
+
+SNDSamples::~SNDSamples() {
+    m_isCancelled = true;
+    Wait();
+}
+
+const char* SNDSamples::Open(const Buffer& file) {
+    // Others would take minutes and gigabytes for a small file.
+    constexpr int kLowestFrequency = 4000, kHighestFrequency = 384'000;
+
+    const bool isOgg = file.GetSize() >= 4 && std::memcmp(file.GetData(), "OggS", 4) == 0;
+    if (const char* fault = isOgg ? OpenOgg(file) : OpenWAV(file)) return fault;
+    if (m_recording.frequency < kLowestFrequency || m_recording.frequency > kHighestFrequency)
+        return "its frequency is no sound's";
+    SDL_AudioCVT converter;
+    const int result = SDL_BuildAudioCVT(&converter, m_recording.format, m_recording.channelCount,
+                                         m_recording.frequency, AUDIO_S16SYS, 1, SNDSource::kFrequency);
+    m_isPlain = result == 0 && !isOgg;
+    return result < 0 ? SDL_GetError() : nullptr;
+}
+
+const char* SNDSamples::OpenOgg(const Buffer& file) {
+    OGGMemoryFile reader;
+    if (!reader.Open(file.GetData(), file.GetSize())) return "it is no Ogg Vorbis file";
+    m_recording.format = AUDIO_S16SYS;
+    m_recording.channelCount = uint8_t(std::min(reader.GetChannelCount(), 255u));
+    m_recording.frequency = int(std::min<uint32_t>(reader.GetFrequency(), INT32_MAX));
+    return m_oggFile.AddData(file.GetSize(), file.GetData()) ? nullptr : "there is no memory";
+}
+
+const char* SNDSamples::OpenWAV(const Buffer& file) {
+    SDL_AudioSpec spec;
+    uint8_t* samples = nullptr;
+    uint32_t size = 0;
+    if (!SDL_LoadWAV_RW(SDL_RWFromConstMem(file.GetData(), int(file.GetSize())), 1, &spec, &samples, &size))
+        return SDL_GetError();
+    const bool isTaken = m_recording.samples.AddData(size, samples);
+    SDL_FreeWAV(samples);
+    m_recording.format = spec.format;
+    m_recording.channelCount = spec.channels;
+    m_recording.frequency = spec.freq;
+    return !isTaken ? "there is no memory" : size == 0 ? "it is empty" : nullptr;
+}
+
+void SNDSamples::Run() {
+    if (!(DecodeOgg() && Convert()) && !m_isCancelled) Log::Warning(Log::kSound, "A sound is damaged");
+    m_oggFile.Empty(true);
+    m_recording.samples.Empty(true);
+    m_isDecoded = true;
+}
+
+bool SNDSamples::DecodeOgg() {
+    OGGMemoryFile reader;
+    if (m_oggFile.IsEmpty()) return true;
+    if (!reader.Open(m_oggFile.GetData(), m_oggFile.GetSize())) return false;
+    uint8_t piece[4096];
+    while (const uint32_t size = m_isCancelled ? 0 : reader.Read(piece, sizeof(piece))) {
+        if (!m_recording.samples.AddData(size, piece)) return false;
+    }
+    return true;
+}
+
+bool SNDSamples::Convert() {
+    std::shared_lock lock(s_systemMutex);
+    const Buffer& recorded = m_recording.samples;
+    const int frequency = m_recording.frequency;
+    const uint32_t frameSize = m_recording.channelCount * SDL_AUDIO_BITSIZE(m_recording.format) / 8;
+    const uint32_t frameCount = recorded.GetSize() / frameSize;
+    const auto getCount = [frequency](uint32_t frames) {
+        return uint32_t((uint64_t(frames) * SNDSource::kFrequency + uint32_t(frequency) / 2) /
+                        uint32_t(frequency));
+    };
+    const uint32_t count = getCount(frameCount);
+    SDL_AudioCVT converter;
+    if (m_isCancelled || count == 0 || !m_samples.Reserve(count) ||
+        SDL_BuildAudioCVT(&converter, m_recording.format, m_recording.channelCount, frequency, AUDIO_S16SYS,
+                          1, SNDSource::kFrequency) < 0) {
+        return false;
+    }
+
+    // At each end lies what a repeated sound has there. With silence instead, it would click.
+    const uint32_t margin = std::min(frameCount, uint32_t(frequency) / 100);
+    const uint32_t marginSize = margin * frameSize, size = frameCount * frameSize;
+    const uint64_t room = (uint64_t(size) + 2 * marginSize) * uint32_t(converter.len_mult);
+    Buffer work;
+    if (room > INT32_MAX || !work.Reserve(uint32_t(room))) return false;
+    work.AddData(marginSize, recorded.GetData() + size - marginSize);
+    work.AddData(size, recorded.GetData());
+    work.AddData(marginSize, recorded.GetData());
+    converter.buf = work.GetData();
+    converter.len = int(work.GetSize());
+    if (SDL_ConvertAudio(&converter) != 0) return false;
+
+    const uint32_t skipped = getCount(margin) * uint32_t(sizeof(int16_t));
+    m_samples.AddEmpty(count);
+    if (skipped + count * sizeof(int16_t) > uint32_t(converter.len_cvt)) return false;
+    std::memcpy(m_samples.GetData(), converter.buf + skipped, count * sizeof(int16_t));
+    return true;
 }
 
 }  // namespace Corvane::EngineCore

@@ -1,6 +1,7 @@
 #include "EngineCore/LowLevel/Sound/SNDSound.h"
 
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
 namespace Corvane::EngineCore {
@@ -29,6 +30,7 @@ bool SNDSound::Load() {
                       int(file.GetSize()));
     }
     m_samples = SNDSamples::Decode(file.GetStream());
+    if (ResourceFactory* factory = GetFactory(); factory && m_samples) factory->AddPendingResource(this);
     SetFlag(kModified, false);
     return m_samples != nullptr;
 }

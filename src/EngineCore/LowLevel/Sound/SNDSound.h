@@ -13,8 +13,9 @@ public:
     /// Null before it is loaded.
     std::unique_ptr<SNDSource> CreateSource() const;
 
-    /// False while there is no sound device.
+    /// False while there is no sound device. The sound can play at once, but is heard when it is decoded.
     bool Load() override;
+    bool FinishLoading() override { return !m_samples || m_samples->IsDecoded(); }
     /// The file stands as its author made it.
     bool Save() override;
 

@@ -5,6 +5,7 @@
 
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "tests/Support/Geometry.h"
+#include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane::EngineCore {
 namespace {
@@ -50,6 +51,25 @@ TEST(AnimCurveTest, FindsKeysAtAnyDistances) {
             curve.Evaluate(time, value);
             EXPECT_NEAR(value.x, time, 0.01f);
         }
+    }
+}
+
+TEST(AnimCurveTest, SurvivesFallingFrames) {
+    const Testing::TemporaryFolder folder;
+    const String path = (folder / "keys").c_str();
+    File file;
+    file.OpenForSave(path);
+    file.BeginWriteSection();
+    file << AnimCurve::kVector3 << 48u;
+    for (uint32_t frame : {30, 20, 10}) file << frame << Vector3();
+    file.EndWriteSection();
+    ASSERT_TRUE(file.Close() && file.OpenForLoad(path));
+    AnimCurve curve;
+    ASSERT_TRUE(curve.Load(file, 4));
+    ASSERT_EQ(curve.GetFirstFrame(), 30u);
+    for (float time = 0; time < 40; ++time) {
+        Vector3 value;
+        EXPECT_TRUE(curve.Evaluate(time, value));
     }
 }
 

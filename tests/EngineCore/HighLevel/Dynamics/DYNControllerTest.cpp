@@ -41,6 +41,35 @@ TEST_F(DYNControllerTest, ForcesActForAFrameAndImpulsesOnce) {
     EXPECT_NEAR(std::atan2(-axis.z, axis.x), 1.5f, 0.05f) << "counter-clockwise";
 }
 
+TEST_F(DYNControllerTest, ForcesAreTheSameAtEveryFrameRate) {
+    for (float frameRate : {25, 60, 144, 1000}) {
+        SCOPED_TRACE(frameRate);
+        Controller& held = AddBody({});
+        Controller& pushed = AddFloating({0, 0, 5});
+        float x = 0, shortestWay = 1;
+        for (int i = 0; i < int(frameRate); ++i) {
+            held.AddForce({0, held.GetMass() * 9.81f, 0});
+            pushed.AddForce({pushed.GetMass(), 0, 0});
+            m_world.RunOneFrame(1 / frameRate);
+            if (i > frameRate / 2) shortestWay = std::min(shortestWay, GetPlace(pushed).x - x);
+            x = GetPlace(pushed).x;
+        }
+        EXPECT_NEAR(held.GetLinearVelocity().y, 0, 0.01f);
+        EXPECT_NEAR(pushed.GetLinearVelocity().x, 1, 0.02f);
+        EXPECT_GT(shortestWay, 0.4f / frameRate) << "it moves in every frame";
+        m_scene->RemoveObject(held.GetObject(), true);
+        m_scene->RemoveObject(pushed.GetObject(), true);
+    }
+    // While time stands still, nothing adds up.
+    Controller& body = AddFloating({});
+    for (int i = 0; i < 100; ++i) {
+        body.AddForce({1000, 0, 0});
+        m_world.RunOneFrame(0);
+    }
+    Run(0.1f);
+    EXPECT_EQ(body.GetLinearVelocity(), Vector3());
+}
+
 TEST_F(DYNControllerTest, LimitsMotion) {
     Controller& body = AddFloating({});
     body.SetLinearVelocity({3, 0, 4});

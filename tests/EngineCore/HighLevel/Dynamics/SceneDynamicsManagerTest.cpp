@@ -26,7 +26,7 @@ TEST_F(SceneDynamicsManagerTest, StepsAtAFixedRateAndShowsWhatIsBetween) {
     };
     EXPECT_EQ(getXAfter(0.00001f), 0);
     EXPECT_NEAR(getXAfter(0.02f), 1.4f / 120, 1e-6f) << "two steps, of which the last one shows in part";
-    EXPECT_NEAR(getXAfter(0.004f), 1.4f / 120, 1e-6f) << "no step";
+    EXPECT_NEAR(getXAfter(0.004f), 1.88f / 120, 1e-6f) << "no step, but more of the last one shows";
     // Of a long frame, one second counts.
     EXPECT_NEAR(getXAfter(5), 1 + 0.024f - 1.0f / 120, 1e-4f);
 
@@ -43,6 +43,21 @@ TEST_F(SceneDynamicsManagerTest, StepsAtAFixedRateAndShowsWhatIsBetween) {
     EXPECT_EQ(m_world.GetFixedTimeStep(), 1.0f / 120);
     EXPECT_EQ(m_world.GetIterationsPerStep(), 10u);
     EXPECT_EQ(m_world.GetGlobalGravity(), Vector3(0, -9.81f, 0));
+}
+
+TEST_F(SceneDynamicsManagerTest, FineGroundIsAsGoodAsCoarseGround) {
+    constexpr uint32_t kSide = 161;
+    const std::vector<float> heights(kSide * kSide);
+    m_world.CreateTerrainStaticGeom(1, {-8, 0, -8}, 0.1f, kSide, heights.data());
+    Controller& capsule = AddBody({-3.03f, 0.31f, 0.02f});
+    capsule.CreateCapsuleBody(0.3f, 2, 0);
+    Controller& sledge = AddBody({0.03f, 0.5f, 0.02f});
+    sledge.SetFriction(0);
+    sledge.SetLinearDamping({});
+    sledge.SetLinearVelocity({2, 0, 0});
+    Run(3);
+    EXPECT_TRUE(IsNear(GetPlace(capsule), {-3.03f, 0.3f, 0.02f}, 0.02f)) << GetPlace(capsule).x;
+    EXPECT_TRUE(IsNear(GetPlace(sledge), {6.03f, 0.5f, 0.02f}, 0.1f)) << GetPlace(sledge).x;
 }
 
 TEST_F(SceneDynamicsManagerTest, AStackComesToRest) {

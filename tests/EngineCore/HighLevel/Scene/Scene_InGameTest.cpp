@@ -130,7 +130,7 @@ TEST_F(SceneInGameTest, PlaysALevelFromItsFile) {
         for (int frame = 0; frame < 4; ++frame) events += RunFrame() + "|";
         return events;
     };
-    EXPECT_EQ(move("door", 6.5f), "||HeroBegin13 Hero13 DoorBegin31 Door31|Hero13 Door31|");
+    EXPECT_EQ(move("door", 6.5f), "|HeroBegin13 Hero13 DoorBegin31 Door31|Hero13 Door31|Hero13 Door31|");
     EXPECT_EQ(Touch(0, 0), kThreshold);
     EXPECT_EQ(move("hero", 12), "Hero13 Door31|HeroEnd13 DoorEnd31|||");
 }

@@ -97,6 +97,17 @@ TEST_F(SceneSensorsTest, TellsBothSides) {
     EXPECT_THAT(RunFrame(), ElementsAre());
 }
 
+TEST_F(SceneSensorsTest, TellsAContactOfASingleFrame) {
+    Object* runner = AddSensor(7, 3, {-3.5f, 0, 0});
+    AddSensor(12, 1, {}, false);
+    EXPECT_THAT(RunFrame(), ElementsAre());
+    // Scripts move objects before the sensors are asked, and nothing has been drawn since.
+    runner->GetTransform().SetTranslation({}, Space::kParent);
+    EXPECT_THAT(RunFrame(), ElementsAre("7 Begin 3 12 1", "7  3 12 1"));
+    runner->GetTransform().SetTranslation({3.5f, 0, 0}, Space::kParent);
+    EXPECT_THAT(RunFrame(), ElementsAre("7 End 3 12 1"));
+}
+
 TEST_F(SceneSensorsTest, TellsOnlyThoseWhoListen) {
     // Numbers of any size are told apart.
     Object* object = AddSensor(0x80000008, 255, {});

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <thread>
@@ -36,6 +37,22 @@ protected:
     static std::string Load(const String& path) {
         File file;
         return file.OpenForLoad(path) ? GetText(file.GetStream()) : "none";
+    }
+
+    void WritePack(const std::map<std::string, std::string>& files) {
+        PakFileWriter writer;
+        for (const auto& [name, text] : files) {
+            Buffer content;
+            SetText(content, text);
+            writer.AddEntry(name.c_str(), content);
+        }
+        ASSERT_TRUE(writer.Write(At("pack"), "Pack"));
+    }
+    void AddPack() {
+        auto pack = std::make_unique<PakFile>();
+        String gameName;
+        ASSERT_TRUE(pack->LoadPakFile(At("pack"), gameName, "gam"));
+        m_manager->AddPakFile(pack.release());
     }
 
     /// Runs frames until the condition holds. False after ten seconds.
@@ -263,20 +280,86 @@ TEST_F(FileManagerTest, StreamsADownload) {
     }
 }
 
+TEST_F(FileManagerTest, ASlowCacheHookHoldsNobodyUp) {
+    struct Cache {
+        std::thread::id mainThread = std::this_thread::get_id();
+        String ownFile;
+        std::atomic<bool> isFetching = false, mayEnd = false;
+        bool hasWaited = true;
+    } cache;
+    cache.ownFile = At("own");
+    m_folder.Write("own", "own");
+    m_folder.Write("file", "text");
+    File::SetOpenCacheFileCallback(
+        [](String& path, Buffer* data, float* progress, uint32_t&, uint32_t&, void* owner) {
+            auto& cache = *static_cast<Cache*>(owner);
+            if (!path.EndsBy("movie")) return false;
+            *progress = 0.5f;
+            if (std::this_thread::get_id() == cache.mainThread) return data->AddData(5, "begin");
+            // More of it is fetched on the manager's thread, with other streamed files.
+            File own;
+            own.OpenForLoad(cache.ownFile, true, " ", true);
+            own.Close();
+            cache.isFetching = true;
+            for (int i = 0; i < 10'000 && !cache.mayEnd; ++i) Thread::Sleep(1);
+            cache.hasWaited = cache.hasWaited && cache.mayEnd;
+            return false;
+        },
+        &cache);
+    File movie;
+    ASSERT_TRUE(movie.OpenForLoad("movie", true, " ", true));
+    while (!cache.isFetching) Thread::Sleep(1);
+    EXPECT_EQ(Load(At("file")), "text");
+    cache.mayEnd = true;
+    movie.Close();
+    EXPECT_TRUE(cache.hasWaited);
+}
+
+/// For the thread sanitizer above all.
+TEST_F(FileManagerTest, PacksComeAndGoWhileManyReadThem) {
+    const std::string large(3'000'000, 'l');
+    WritePack({{"large", large}, {"small", "s"}});
+    AddPack();
+    const uint32_t crc = File::GetCRC("large");
+    std::atomic<bool> stop = false;
+    std::atomic<int> wholeCount = 0, wrong = 0;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i) {
+        readers.emplace_back([&] {
+            while (!stop) {
+                const std::string content = Load("large"), small = Load("small");
+                const uint32_t found = File::GetCRC("large");
+                if (content != "none" && content != large) ++wrong;
+                if (small != "none" && small != "s") ++wrong;
+                if (found != 0 && found != crc) ++wrong;
+                if (content == large) ++wholeCount;
+                m_manager->PreloadFile("small");
+            }
+        });
+    }
+    // Somebody reads at every moment, and yet no change waits for ever.
+    for (int i = 0; i < 50 || wholeCount < 20; ++i) {
+        m_manager->RemoveAllPakFiles();
+        AddPack();
+        m_manager->Update();
+        Thread::Sleep(1);
+    }
+    m_manager->RemoveAllPakFiles();
+    stop = true;
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(Load("large"), "none");
+    EXPECT_THAT(m_log.Take(), IsEmpty());
+}
+
 /// For the thread sanitizer above all.
 TEST_F(FileManagerTest, ServesManyThreads) {
-    PakFileWriter writer;
     Buffer content;
     SetText(content, std::string(100000, 'p'));
-    for (int i = 0; i < 8; ++i) writer.AddEntry(("pack" + std::to_string(i)).c_str(), content);
-    ASSERT_TRUE(writer.Write(At("pack"), "Pack"));
-    const auto addPack = [&] {
-        auto pack = std::make_unique<PakFile>();
-        String name;
-        ASSERT_TRUE(pack->LoadPakFile(At("pack"), name, "gam"));
-        m_manager->AddPakFile(pack.release());
-    };
-    addPack();
+    std::map<std::string, std::string> files;
+    for (int i = 0; i < 8; ++i) files["pack" + std::to_string(i)] = GetText(content);
+    WritePack(files);
+    AddPack();
     m_folder.Write("file", std::string(400000, 'f'));
 
     std::atomic<bool> stop = false;
@@ -302,7 +385,7 @@ TEST_F(FileManagerTest, ServesManyThreads) {
             SetText(entry->data, "text");
             entry->ready = true;
         }
-        if (i % 10 == 0) addPack();
+        if (i % 10 == 0) AddPack();
         m_manager->Update();
         Thread::Sleep(1);
     }

@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
+#include <thread>
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
@@ -29,10 +31,14 @@ public:
         ++loadCount;
         return !s_onLoad || s_onLoad(*this);
     }
-    bool FinishLoading() override { return --framesLeft <= 0; }
+    bool FinishLoading() override {
+        std::this_thread::sleep_for(finishingTime);
+        return --framesLeft <= 0;
+    }
 
     int loadCount = 0;
     int framesLeft = 0;
+    std::chrono::milliseconds finishingTime{0};
 
     static inline int s_alive = 0;
     static inline std::function<bool(TestMesh&)> s_onLoad;
@@ -158,13 +164,34 @@ TEST_F(ResourceFactoryTest, AsksPendingResourcesUntilTheyAreDone) {
     m_factory.AddPendingResource(slow);
     m_factory.AddPendingResource(slow);
     m_factory.AddPendingResource(quick);
-    slow = nullptr;  // the list keeps it
     m_factory.UpdatePendingResources();
     EXPECT_EQ(quick->GetRefCount(), 1u);
     EXPECT_TRUE(m_factory.HasPendingResources());
     m_factory.UpdatePendingResources();
+    EXPECT_EQ(slow->GetRefCount(), 1u);
+
+    // Nobody waits for what the others have given up, however long it takes.
+    slow->framesLeft = 1000;
+    m_factory.AddPendingResource(slow);
+    slow = nullptr;
+    m_factory.UpdatePendingResources();
     EXPECT_FALSE(m_factory.HasPendingResources());
     EXPECT_EQ(m_factory.SearchResource(Resource::kMesh, "slow"), nullptr);
+}
+
+TEST_F(ResourceFactoryTest, FinishesOneResourceAFrameWhenTimeIsShort) {
+    const Ref<TestMesh> meshes[] = {Get("a"), Get("b"), Get("c")};
+    for (TestMesh* mesh : meshes) {
+        mesh->framesLeft = 1;
+        mesh->finishingTime = std::chrono::milliseconds(2);
+        m_factory.AddPendingResource(mesh);
+    }
+    for (int finished = 1; finished <= 3; ++finished) {
+        m_factory.UpdatePendingResources(std::chrono::milliseconds(1));
+        EXPECT_EQ(std::count_if(std::begin(meshes), std::end(meshes),
+                                [](const Ref<TestMesh>& mesh) { return mesh->framesLeft == 0; }),
+                  finished);
+    }
 }
 
 TEST_F(ResourceFactoryTest, KnowsFoldersAndEndings) {

@@ -1,5 +1,11 @@
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
+#include <SDL.h>
+#include <SDL_mixer.h>
+#include <ogg/ogg.h>
+
+#include <numeric>
+
 #include "tests/Support/SoundTest.h"
 
 namespace Corvane::EngineCore {
@@ -15,6 +21,8 @@ using Testing::Tone;
 
 constexpr double kPitch = 441;
 constexpr int kSmooth = 600;
+/// A tone begins all at once.
+constexpr int kBeginning = 2100;
 
 class SNDDeviceTest : public Testing::SoundTest {
 protected:
@@ -37,7 +45,7 @@ TEST_F(SNDDeviceTest, PlaysWhatIsInTheFile) {
         for (bool isMusic : {false, true}) {
             const SNDDevice::Channel channel =
                 isMusic ? device.PlayMusic(music, 1) : device.PlaySound(sound, 1, false);
-            EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
+            EXPECT_LT(GetSharpestBend(Listen(0.3)), kBeginning);
             const Samples samples = Listen(0.5);
             EXPECT_LT(GetSharpestBend(samples), kSmooth);
             EXPECT_NEAR(GetLoudness(samples, kPitch), 0.5, 0.02);
@@ -96,6 +104,7 @@ TEST_F(SNDDeviceTest, SoundsFadeWithTheirDistance) {
         {{{90, 0, 0}, 0, 1}, 1},    {{{90, 0, 0}, -1, 1}, 1},   {{{90, 0, 0}, 1, -5}, 1},
     };
     const SNDDevice::Channel channel = device.PlaySound(tone, 1, true, rows[0].placement);
+    Listen(0.3);
     for (const Row& row : rows) {
         SCOPED_TRACE(&row - rows);
         channel->placement = row.placement;
@@ -108,12 +117,54 @@ TEST_F(SNDDeviceTest, SoundsFadeWithTheirDistance) {
 }
 
 TEST_F(SNDDeviceTest, ASoundMayEndInTheMiddleOfAWave) {
-    const Ref<SNDSound> cut = LoadSound("Cut", MakeWav([](double) { return 0.8; }, 22050, 1, 0.1));
+    const auto wave = [](double time) { return std::min(time * 40, 0.8); };
+    const Ref<SNDSound> cut = LoadSound("Cut", MakeWav(wave, 22050, 1, 0.1));
     device.PlaySound(cut, 1, false);
     const Samples samples = Listen(0.5);
     EXPECT_EQ(*std::max_element(samples.begin(), samples.end()), 26214);
     EXPECT_LT(GetSharpestBend(samples), 2000);
     EXPECT_EQ(samples.back(), 0);
+}
+
+TEST_F(SNDDeviceTest, AShortSoundIsAsLoudAsALongOne) {
+    const Ref<SNDSound> tick = LoadSound("Tick", MakeWav([](double) { return 0.9; }, 22050, 1, 0.002));
+    device.PlaySound(tick, 1, false);
+    const Samples samples = Listen(0.5);
+    EXPECT_EQ(*std::max_element(samples.begin(), samples.end()), 29490);
+}
+
+TEST_F(SNDDeviceTest, SoundsRepeatWithoutClicks) {
+    for (const auto& make : {MakeWav, MakeOgg}) {
+        for (int frequency : {8000, 22050, 32000, 44100, 48000}) {
+            SCOPED_TRACE(frequency);
+            const Ref<SNDSound> sound = LoadSound("Loop", make(Tone(kPitch), frequency, 2, 1));
+            const SNDDevice::Channel channel = device.PlaySound(sound, 1, true);
+            const Samples samples = ListenLater(2);
+            EXPECT_LT(GetSharpestBend(samples), kSmooth);
+            EXPECT_NEAR(GetLoudness(samples, kPitch), 0.5, 0.01);
+            channel->Stop();
+            ListenLater(0.1);
+        }
+    }
+}
+
+TEST_F(SNDDeviceTest, ASoundThatIsNotDecodedYetIsHeardFromItsBeginning) {
+    const auto play = [this](const SNDSound* sound) {
+        device.PlaySound(sound, 1, false);
+        Samples samples;
+        do samples = Listen(0.05);
+        while (samples.back() == 0);
+        samples.erase(samples.begin(), std::find_if(samples.begin(), samples.end(), [](int s) { return s; }));
+        device.Reset();
+        ListenLater(0.1);
+        return samples;
+    };
+    const std::string file = MakeOgg(Tone(kPitch), 44100, 2, 5);
+    const Samples whole = play(LoadSound("Whole", file));
+    folder.Write(GetPath(Resource::kSound, "Early"), file);
+    const Samples early = play(factory.Get<SNDSound>(Resource::kSound, "Early"));
+    const size_t count = std::min(whole.size(), early.size());
+    EXPECT_EQ(Samples(whole.begin(), whole.begin() + count), Samples(early.begin(), early.begin() + count));
 }
 
 TEST_F(SNDDeviceTest, HighNotesDontComeBackAsLowOnes) {
@@ -150,7 +201,7 @@ TEST_F(SNDDeviceTest, ResourcesMayGoBeforeAndAfterTheDevice) {
     Ref<SNDSound> sound = LoadSound("Sound", MakeWav(Tone(kPitch)));
     Ref<SNDMusic> music = loadMusic();
     const SNDDevice::Channel channels[] = {device.PlaySound(sound, 1, true), device.PlayMusic(music, 1)};
-    Listen(0.2);
+    Listen(0.4);
     sound = nullptr;
     music = nullptr;
     for (const SNDDevice::Channel& channel : channels) EXPECT_FALSE(channel->IsPlaying());
@@ -187,10 +238,34 @@ TEST_F(SNDDeviceTest, IsSilentWithoutASoundCard) {
     EXPECT_TRUE(device.PlaySound(tone, 1, true));
 }
 
+/// Changes a byte of the code books, in a file that is otherwise sound.
+static std::string BreakOgg(std::string file, size_t position) {
+    file[file.find("\5vorbis") + position] ^= 0x10;
+    for (size_t start = 0; start < file.size();) {
+        auto* header = reinterpret_cast<uint8_t*>(file.data()) + start;
+        const long headerSize = 27 + header[26], size = std::accumulate(header + 27, header + headerSize, 0L);
+        ogg_page page = {header, headerSize, header + headerSize, size};
+        ogg_page_checksum_set(&page);
+        start += size_t(headerSize + size);
+    }
+    return file;
+}
+
+TEST_F(SNDDeviceTest, SurvivesBrokenCodeBooks) {
+    const std::string file = MakeOgg(Tone(kPitch));
+    for (size_t position = 20; position < 2000; position += 60) {
+        const std::string content = BreakOgg(file, position);
+        device.PlaySound(LoadSound("Broken", content), 1, true);
+        device.PlayMusic(LoadMusic("Broken", content), 1);
+        Listen(0.1);
+    }
+}
+
 TEST_F(SNDDeviceTest, RefusesDamagedFiles) {
     for (const std::string& content :
          {std::string("no sound at all"), std::string(5000, '\0'), std::string("OggS"), std::string("RIFF"),
-          MakeWav(Tone(kPitch), 22050, 1, 0), MakeWav(Tone(kPitch)).substr(0, 40)}) {
+          MakeWav(Tone(kPitch), 22050, 1, 0), MakeWav(Tone(kPitch)).substr(0, 40),
+          MakeWav(Tone(10), 90, 1, 500)}) {
         EXPECT_FALSE(LoadSound("Damaged", content));
         EXPECT_FALSE(LoadMusic("Damaged", content));
     }
@@ -209,6 +284,24 @@ TEST_F(SNDDeviceTest, RefusesDamagedFiles) {
             }
         }
     }
+}
+
+class SNDDeviceRestartTest : public testing::Test, protected Testing::SoundOutput {};
+
+TEST_F(SNDDeviceRestartTest, TheMixerForgetsADeviceThatGoes) {
+    SetVariable("SDL_AUDIODRIVER", "dummy");
+    auto device = std::make_unique<SNDDevice>();
+    ASSERT_TRUE(device->Init());
+    device = nullptr;
+
+    // Whoever uses the mixer next.
+    static std::atomic<int> blocks = 0;
+    ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_AUDIO), 0);
+    ASSERT_EQ(Mix_OpenAudioDevice(22050, AUDIO_S16SYS, 1, 256, nullptr, 0), 0);
+    Mix_HookMusic([](void*, uint8_t*, int) { ++blocks; }, nullptr);
+    while (blocks < 3) Thread::Sleep(1);
+    Mix_CloseAudio();
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
 TEST_F(SNDDeviceTest, WarnsOfBigSounds) {
