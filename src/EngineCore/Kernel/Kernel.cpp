@@ -18,6 +18,8 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/Sound/SceneSoundManager.h"
 #include "EngineCore/HighLevel/Sound/SoundBank.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
+#include "EngineCore/HighLevel/Terrain/TerrainHeightMap.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
@@ -64,6 +66,7 @@ void RegisterResourceKinds(ResourceFactory& factory) {
     factory.SetCreator(Resource::kSoundBank, CreateResource<SoundBank>);
     factory.SetCreator(Resource::kHUDTemplate, CreateResource<HUDTemplate>);
     factory.SetCreator(Resource::kCursor, CreateResource<HUDCursor>);
+    factory.SetCreator(Resource::kHeightMap, CreateResource<TerrainHeightMap>);
 }
 
 }  // namespace
@@ -99,6 +102,7 @@ bool Kernel::Init(Mode mode) {
     Scene::SetPartCreator(ScenePart::kDynamics, SceneDynamicsManager::Create);
     Scene::SetPartCreator(ScenePart::kSound, SceneSoundManager::Create);
     Scene::SetPartCreator(ScenePart::kOcean, SceneOcean::Create);
+    Scene::SetPartCreator(ScenePart::kTerrain, Terrain::Create);
     m_gameFactory.reset(new GameFactory);
 
     m_gfxDevice.reset(new GFXDevice);

@@ -9,6 +9,7 @@
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/HighLevel/Scene/SceneOcean.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -59,6 +60,10 @@ SceneNavigationManager* Scene::GetNavigationManager() const {
 
 SceneOcean* Scene::GetOcean() const {
     return static_cast<SceneOcean*>(GetPart(ScenePart::kOcean));
+}
+
+Terrain* Scene::GetTerrain() const {
+    return static_cast<Terrain*>(GetPart(ScenePart::kTerrain));
 }
 
 void Scene::Clear() {

@@ -16,6 +16,7 @@ class MessageManager;
 class SceneFactory;
 class SceneNavigationManager;
 class SceneOcean;
+class Terrain;
 struct Ray3;
 
 /// One level of a game: its objects, how it is drawn, and what else it has.
@@ -131,6 +132,8 @@ public:
     }
     SceneNavigationManager* GetNavigationManager() const;
     SceneOcean* GetOcean() const;
+    /// Null for a scene without one.
+    Terrain* GetTerrain() const;
     SceneSectorManager* GetSectorManager() const {
         return static_cast<SceneSectorManager*>(GetPart(ScenePart::kSectors));
     }

@@ -243,7 +243,7 @@ bool Scene::LoadPart(File& file, uint8_t version, ScenePart::Kind kind) {
     const bool isSkipped =
         isEdition && size > 0 && EngineServices::GetInstance()->GetMode() == EngineServices::Mode::kRuntime;
     if (ScenePart* part = GetPart(kind)) {
-        if (size > 0) part->Load(file, version);
+        if (size > 0 && !part->Load(file, version) && kind == ScenePart::kTerrain) DestroyTerrain();
     } else if (!isSkipped) {
         Buffer& content = m_storedSections[kind];
         content.AddData(size, nullptr);

@@ -37,6 +37,10 @@ struct Box {
     Box GetTransformed(const Matrix44& matrix) const;
 
     bool Contains(const Vector3& point) const;
+    /// 0 inside.
+    float GetSquaredDistanceTo(const Vector3& point) const {
+        return (Vector3::Max(Vector3::Min(point, max), min) - point).SquaredLength();
+    }
     bool Intersect(const Box& other) const {
         return min.x <= other.max.x && min.y <= other.max.y && min.z <= other.max.z && max.x >= other.min.x &&
                max.y >= other.min.y && max.z >= other.min.z;

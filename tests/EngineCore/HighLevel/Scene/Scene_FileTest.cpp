@@ -155,7 +155,20 @@ protected:
             // No musics.
             if (version >= 9) WriteSection(file, [&] { file << uint8_t(1) << 0; });
             writeSection(16, [&] { file << "light"; });
-            writeSection(18, [&] { file << "terrain"; });
+            // A terrain without chunks and layers.
+            writeSection(18, [&] {
+                file << uint8_t(37);
+                WriteSection(file, [&] {
+                    file << Vector3() << Vector3() << uint16_t(0) << uint16_t(0) << uint16_t(0) << uint8_t(8)
+                         << uint16_t(512);
+                });
+                WriteSection(file, [&] { file << uint16_t(0); });
+                WriteSection(file, [&] { file << 1 << 2 << 3 << 4 << uint16_t(0); });
+                WriteSection(file, [&] { file << uint16_t(0); });
+                WriteSection(file, [&] { file << uint16_t(0); });
+                WriteSection(file, [&] { file << uint16_t(0) << uint16_t(0); });
+                file << 0x21;
+            });
             writeSection(22, [&] {
                 if (version >= 30) file << 0;
                 file << "twelve bytes";

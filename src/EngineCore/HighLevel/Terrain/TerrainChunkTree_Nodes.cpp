@@ -1,0 +1,459 @@
+#include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
+#include "EngineCore/LowLevel/Core/FileManager.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+
+namespace Corvane::EngineCore {
+
+using VB = GFXVertexBuffer;
+
+// Meshes.
+
+/// A place along one axis: in which column, or row, of chunks it is, and where in there, from 0 to 1.
+struct TerrainChunkTree::GridPlace {
+    uint32_t chunk;
+    float offset;
+};
+
+/// One side of a node's block of chunks. All numbers count chunks.
+struct TerrainChunkTree::Border {
+    bool isAlongX;
+    bool isLast;  ///< the side with the higher coordinate
+    uint32_t line, first, length, lineCount, totalLength;
+};
+
+bool TerrainChunkTree::PrepareMeshes() {
+    for (Ref<GFXMaterial>& material : m_materials) {
+        if (material) continue;
+        GFXMaterial* created;
+        if (!GFXMaterial::Create(&created)) return false;
+        material = Ref<GFXMaterial>::Adopt(created);
+        material->SetOption(GFXMaterial::kNormalMapUseBaseMapUVs, true);
+        material->SetOption(GFXMaterial::kUsePerPixelDynLighting, true);
+        material->SetOption(GFXMaterial::kUseFog, true);
+        material->textureAddressingMode = GFXMaterial::kClampToEdge;
+        material->baseMapAlphaMode = GFXMaterial::kAlphaIsIgnored;
+        material->specularPower = 127;
+        if (material != m_materials[0]) {
+            material->SetOption(GFXMaterial::kPreLightingReceiver, true);
+            material->SetOption(GFXMaterial::kPreLightingInLightMap, true);
+        }
+    }
+    for (const Ref<GFXMaterial>& material : m_materials) {
+        const Terrain::Settings& settings = m_terrain.settings;
+        material->emissive = settings.emissive;
+        material->ambient = settings.ambient;
+        material->diffuse = settings.diffuse;
+        material->specular = settings.specular;
+        material->textureFilteringMode = GFXMaterial::TextureFilteringMode(settings.textureFilteringMode);
+        material->SetOption(GFXMaterial::kDynLightingReceiver, m_terrain.HasFlag(Terrain::kIsDynamicallyLit));
+        material->SetOption(GFXMaterial::kDynLightingShadowCaster, m_terrain.HasFlag(Terrain::kCastsShadows));
+        material->SetOption(GFXMaterial::kDynLightingShadowReceiver,
+                            m_terrain.HasFlag(Terrain::kReceivesShadows));
+    }
+
+    // With more cells, 2 bytes can't number the vertices.
+    constexpr uint32_t kMaxMeshSize = 253;
+    const uint32_t n = std::clamp<uint32_t>(m_terrain.settings.chunkSize, 1, kMaxMeshSize);
+    if (m_indices && n == m_meshSize) return true;
+    Array<uint32_t> indices;
+    indices.Reserve(6 * n * n + 24 * n);
+    const auto addQuad = [&](uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+        for (const uint32_t corner : {a, b, c, c, d, a}) indices.Add(corner);
+    };
+    const auto getVertex = [=](uint32_t i, uint32_t j) { return i * (n + 1) + j; };
+    for (uint32_t j = 0; j < n; ++j) {
+        for (uint32_t i = 0; i < n; ++i)
+            addQuad(getVertex(i, j), getVertex(i, j + 1), getVertex(i + 1, j + 1), getVertex(i + 1, j));
+    }
+    for (uint32_t side = 0; side < 4; ++side) {
+        const uint32_t skirt = (n + 1) * (n + 1) + side * (n + 1);
+        for (uint32_t k = 0; k < n; ++k) {
+            const uint32_t edge = side % 2 * n;
+            const uint32_t from = side < 2 ? getVertex(k, edge) : getVertex(edge, k);
+            const uint32_t to = side < 2 ? getVertex(k + 1, edge) : getVertex(edge, k + 1);
+            // Each side is seen from outside.
+            if (side == 0 || side == 3)
+                addQuad(from, to, skirt + k + 1, skirt + k);
+            else
+                addQuad(to, from, skirt + k, skirt + k + 1);
+        }
+    }
+    m_indices = GFXIndexBuffer::Create(indices);
+    if (!m_indices) return false;
+    // Skirts cast no shadows.
+    m_indices->SetShadowDrawLimit(6 * n * n);
+    m_meshSize = n;
+    for (Node& node : m_nodes) node.flags |= kMeshOutOfDate;
+    return true;
+}
+
+TerrainChunkTree::GridPlace TerrainChunkTree::GetVertexPlace(uint32_t vertex, uint32_t first, uint32_t length,
+                                                             uint32_t totalLength) const {
+    const uint32_t chunk = first + vertex * length / m_meshSize;
+    // What neighbours share is taken from the same one of them.
+    if (chunk >= totalLength) return {totalLength - 1, 1};
+    return {chunk, float(vertex * length % m_meshSize) / float(m_meshSize)};
+}
+
+float TerrainChunkTree::GetHeight(const GridPlace& x, const GridPlace& z) const {
+    return m_terrain.GetChunks()[z.chunk * m_terrain.GetColumnCount() + x.chunk]
+        .geometryMap.GetInterpolatedHeight(z.offset, x.offset);
+}
+
+float TerrainChunkTree::GetBorderHeight(const Border& border, const GridPlace& place) const {
+    GridPlace line = {border.line, 0};
+    if (border.line == border.lineCount) line = {border.line - 1, 1};
+    return border.isAlongX ? GetHeight(place, line) : GetHeight(line, place);
+}
+
+/// Skirts hang down to the lowest line that any level draws there, so that no gap is left at all.
+void TerrainChunkTree::FindSkirtHeights(const Border& border, float* heights) const {
+    const uint32_t n = m_meshSize;
+    std::fill_n(heights, n + 1, Math::kLargest);
+    // Finer meshes have their vertices on the ground.
+    const uint32_t size = m_terrain.GetChunks()[0].geometryMap.GetSize();
+    const uint32_t cellCount = std::max(size, 2u) - 1, totalCellCount = border.length * cellCount;
+    for (uint32_t k = 0; k < n; ++k) {
+        float lowest = Math::kLargest;
+        const uint32_t end = ((k + 1) * totalCellCount + n - 1) / n;
+        for (uint32_t cell = k * totalCellCount / n; cell <= end; ++cell) {
+            GridPlace place = {border.first + cell / cellCount, float(cell % cellCount) / float(cellCount)};
+            if (place.chunk == border.totalLength) place = {place.chunk - 1, 1};
+            lowest = std::min(lowest, GetBorderHeight(border, place));
+        }
+        heights[k] = std::min(heights[k], lowest);
+        heights[k + 1] = std::min(heights[k + 1], lowest);
+    }
+    // Coarser ones pass below it.
+    for (const uint32_t root : m_roots) LowerSkirt(m_nodes[root], border, heights);
+}
+
+void TerrainChunkTree::LowerSkirt(const Node& node, const Border& border, float* heights) const {
+    const uint32_t first = border.isAlongX ? node.column : node.row,
+                   length = border.isAlongX ? node.columnCount : node.rowCount,
+                   firstLine = border.isAlongX ? node.row : node.column,
+                   lastLine = firstLine + (border.isAlongX ? node.rowCount : node.columnCount);
+    if (first >= border.first + border.length || first + length <= border.first) return;
+    if (border.line < firstLine || border.line > lastLine) return;
+    // The neighbours are on the other side of the border.
+    if (border.line == (border.isLast ? firstLine : lastLine)) {
+        const float n = float(m_meshSize), scale = n / float(length);
+        const auto getLineHeight = [&](float place) {
+            const float position = std::clamp((place - float(first)) * scale, 0.f, n);
+            const uint32_t vertex = std::min(uint32_t(position), m_meshSize - 1);
+            const auto getHeight = [&](uint32_t i) {
+                return GetBorderHeight(border, GetVertexPlace(i, first, length, border.totalLength));
+            };
+            const float from = getHeight(vertex), to = getHeight(vertex + 1);
+            return from + (to - from) * (position - float(vertex));
+        };
+        const float step = float(border.length) / n;
+        const float from = float(std::max(first, border.first)),
+                    to = float(std::min(first + length, border.first + border.length));
+        const uint32_t begin = uint32_t((from - float(border.first)) / step);
+        for (uint32_t k = begin; k <= m_meshSize; ++k) {
+            const float middle = float(border.first) + float(k) * step;
+            if (middle - step > to) break;
+            heights[k] = std::min({heights[k], getLineHeight(std::clamp(middle - step, from, to)),
+                                   getLineHeight(std::clamp(middle + step, from, to))});
+        }
+    }
+    for (const uint32_t child : node.children) {
+        if (child != kNone) LowerSkirt(m_nodes[child], border, heights);
+    }
+}
+
+void TerrainChunkTree::BuildNodeMesh(uint32_t index) {
+    Node& node = m_nodes[index];
+    node.flags &= ~kMeshOutOfDate;
+    if (!node.object || !m_indices) return;
+    const uint32_t n = m_meshSize, gridCount = (n + 1) * (n + 1);
+    const uint32_t columnCount = m_terrain.GetColumnCount(), rowCount = m_terrain.GetRowCount();
+    GFXMesh* created;
+    const Ref<VB> vertices = VB::Create(VB::kPNT, GFXBuffer::kStatic, gridCount + 4 * (n + 1));
+    if (!vertices || !GFXMesh::Create(&created)) return;
+    const auto mesh = Ref<GFXMesh>::Adopt(created);
+    GFXMeshSubset* subset = mesh->CreateSubset();
+    if (!subset || !vertices->Lock(GFXBuffer::kWrite)) return;
+
+    const Box& land = m_terrain.GetBoundingBox();
+    const Vector3 origin = node.object->GetTransform().ComputeGlobalTranslation();
+    const auto getCoordinate = [=](uint32_t vertex, uint32_t first, uint32_t length, uint32_t total,
+                                   float min, float max) {
+        return min + (max - min) * float(first * n + vertex * length) / float(total * n);
+    };
+    for (uint32_t i = 0; i <= n; ++i) {
+        const GridPlace x = GetVertexPlace(i, node.column, node.columnCount, columnCount);
+        const float worldX =
+            getCoordinate(i, node.column, node.columnCount, columnCount, land.min.x, land.max.x);
+        for (uint32_t j = 0; j <= n; ++j) {
+            const GridPlace z = GetVertexPlace(j, node.row, node.rowCount, rowCount);
+            const float worldZ = getCoordinate(j, node.row, node.rowCount, rowCount, land.min.z, land.max.z);
+            const TerrainGeometryMap& map =
+                m_terrain.GetChunks()[z.chunk * columnCount + x.chunk].geometryMap;
+            const uint32_t vertex = i * (n + 1) + j;
+            vertices->GetLocked<Vector3>(VB::kPosition, vertex) =
+                Vector3(worldX, GetHeight(x, z), worldZ) - origin;
+            vertices->GetLocked<Vector3>(VB::kNormal, vertex) = map.GetInterpolatedNormal(z.offset, x.offset);
+            vertices->GetLocked<Vector2>(VB::kTexCoord0, vertex) = {float(j) / float(n), float(i) / float(n)};
+        }
+    }
+    const auto getEdge = [=](uint32_t side, uint32_t k) {
+        const uint32_t edge = side % 2 * n;
+        return side < 2 ? k * (n + 1) + edge : edge * (n + 1) + k;
+    };
+    for (uint32_t k = 0; k < 4 * (n + 1); ++k) {
+        const size_t stride = vertices->GetStride();
+        std::memcpy(vertices->GetLocked() + (gridCount + k) * stride,
+                    vertices->GetLocked() + getEdge(k / (n + 1), k % (n + 1)) * stride, stride);
+    }
+    subset->SetVB(vertices);
+    subset->SetIB(m_indices);
+    // What hides gaps doesn't count for what is seen, or where fog and shadows are.
+    mesh->ComputeBoundingVolumes();
+
+    float heights[256];
+    for (uint32_t side = 0; side < 4; ++side) {
+        const bool isAlongX = side < 2, isLast = side % 2;
+        const Border border = {
+            .isAlongX = isAlongX,
+            .isLast = isLast,
+            .line = isAlongX ? node.row + isLast * node.rowCount : node.column + isLast * node.columnCount,
+            .first = isAlongX ? node.column : node.row,
+            .length = isAlongX ? node.columnCount : node.rowCount,
+            .lineCount = isAlongX ? rowCount : columnCount,
+            .totalLength = isAlongX ? columnCount : rowCount};
+        FindSkirtHeights(border, heights);
+        // Rounding must not leave a gap either.
+        constexpr float kMargin = 0.01f;
+        for (uint32_t k = 0; k <= n; ++k) {
+            vertices->GetLocked<Vector3>(VB::kPosition, gridCount + side * (n + 1) + k).y =
+                heights[k] - kMargin - origin.y;
+        }
+    }
+    vertices->Unlock();
+
+    ObjectShapeAttributes& shape = *node.object->GetShapeAttributes();
+    if (!shape.GetMeshInstance()) shape.SetMeshInstance(std::make_unique<GFXMeshInstance>());
+    shape.GetMeshInstance()->SetMesh(mesh);
+    shape.GetMeshInstance()->SetMaterial(0, m_materials[0]);
+    shape.GetMeshInstance()->SetOption(GFXMeshInstance::kIsOccluder, true);
+    node.shownMaps = kNone;
+    node.object->Update(true);
+    if (!node.isHeld) m_heldNodes.Add(index);
+    node.isHeld = true;
+}
+
+void TerrainChunkTree::DestroyNodeMesh(Node& node) {
+    GFXMeshInstance* instance = node.object ? node.object->GetShapeAttributes()->GetMeshInstance() : nullptr;
+    if (instance) instance->SetMesh(nullptr);
+    node.flags |= kMeshOutOfDate;
+}
+
+// Textures.
+
+uint8_t TerrainChunkTree::GetQuality() {
+    const GameFactory* games = EngineServices::GetInstance()->GetGameFactory();
+    const Game* game = games ? games->GetFirstGame() : nullptr;
+    constexpr uint32_t kBest = 4;
+    return uint8_t(std::min(game ? game->GetOption(kOptionTerrainsQuality) : 0, kBest));
+}
+
+bool TerrainChunkTree::WantsTextures(const Node& node) const {
+    return node.parent == kNone || node.chunk != kNone || node.level % (5 - m_quality) == 0;
+}
+
+bool TerrainChunkTree::IsMapMissing(const Node& node, uint32_t map) {
+    return !node.textures[map] && !node.mapNames[map].IsEmpty() &&
+           !(node.flags & kAlbedoMapUnavailable << map);
+}
+
+bool TerrainChunkTree::HasMissingMaps(const Node& node) {
+    return IsMapMissing(node, TerrainChunk::kAlbedoMap) || IsMapMissing(node, TerrainChunk::kNormalMap) ||
+           IsMapMissing(node, TerrainChunk::kLightMap);
+}
+
+void TerrainChunkTree::UpdateTextures() {
+    const uint8_t quality = GetQuality();
+    if (quality != m_quality) {
+        m_quality = quality;
+        for (Node& node : m_nodes) {
+            if (!WantsTextures(node)) UnloadNodeTextures(node);
+        }
+    }
+
+    UpdateDownload();
+    // The nearest come first, and of each the coarsest level that is missing. Few files at a time: what is
+    // read ahead must not be gone before its turn comes.
+    constexpr uint32_t kMaxLoadingNodes = 4;
+    uint32_t loading[kMaxLoadingNodes], loadingCount = 0, missingCount = 0;
+    bool hasLoaded = false;
+    for (const ActiveNode& active : m_activeNodes) {
+        uint32_t next = kNone;
+        for (uint32_t i = active.node; i != kNone; i = m_nodes[i].parent) {
+            const Node& node = m_nodes[i];
+            if (!WantsTextures(node)) continue;
+            if (HasMissingMaps(node))
+                next = i;
+            else if (node.textures[TerrainChunk::kAlbedoMap])
+                break;
+        }
+        if (next == kNone) continue;
+        ++missingCount;
+        const bool isKnown = std::find(loading, loading + loadingCount, next) != loading + loadingCount;
+        if (hasLoaded || isKnown || loadingCount == kMaxLoadingNodes) continue;
+        loading[loadingCount++] = next;
+        hasLoaded = LoadNodeTextures(next);
+    }
+    if (missingCount > 0) m_loadingProgress = 1 - float(missingCount) / float(m_activeNodes.GetCount());
+    for (const ActiveNode& active : m_activeNodes) ShowMaps(active.node);
+}
+
+bool TerrainChunkTree::LoadNodeTextures(uint32_t index) {
+    Node& node = m_nodes[index];
+    if (!node.isHeld) m_heldNodes.Add(index);
+    node.isHeld = true;
+    bool hasLoaded = false;
+    for (uint32_t map = 0; map < kMapCount; ++map) {
+        if (!IsMapMissing(node, map)) continue;
+        // The whole land must have something to show at once.
+        if (node.parent == kNone)
+            hasLoaded |= TakeTexture(node, map, node.mapNames[map], 0);
+        else if (m_terrain.GetDatasURL().IsEmpty() ? LoadNodeTexture(node, map)
+                                                   : DownloadNodeTexture(index, map))
+            return true;
+    }
+    return hasLoaded;
+}
+
+bool TerrainChunkTree::TakeTexture(Node& node, uint32_t map, const String& name, uint32_t crc) {
+    const auto texture = Resource::GetFactory()->Get<GFXTexture>(Resource::kTexture, name);
+    if (texture)
+        SetNodeTexture(node, map, texture, crc);
+    else
+        node.flags |= kAlbedoMapUnavailable << map;
+    return texture;
+}
+
+/// Reads the file ahead, and takes the texture when that is done. Many nodes may have the same content, such
+/// as water, which packs know by its check value.
+bool TerrainChunkTree::LoadNodeTexture(Node& node, uint32_t map) {
+    const auto getPath = [&](const char* extension) {
+        return EngineEnvironment::Get().workPath +
+               ResourceFactory::GetFilePath(Resource::kTexture, node.mapNames[map], extension);
+    };
+    String path = getPath("dds");
+    uint32_t crc = 0;
+    // In the order in which textures look for their files.
+    for (const char* extension : {"ddz", "dds", "jpg", "tga"}) {
+        crc = File::GetCRC(getPath(extension));
+        if (!crc) continue;
+        path = getPath(extension);
+        break;
+    }
+    if (const SharedTexture* shared = crc ? m_sharedTextures.Get(crc) : nullptr) {
+        SetNodeTexture(node, map, shared->texture, crc);
+        return true;
+    }
+    if (FileManager* manager = FileManager::GetInstance()) {
+        if (manager->IsFilePreloading(path)) return false;
+        const FileManager::FileEntry* entry = manager->GetPreloadedFile(path);
+        if (!entry || entry->stale) {
+            manager->PreloadFile(path);
+            return false;
+        }
+    }
+    return TakeTexture(node, map, node.mapNames[map], crc);
+}
+
+/// One file at a time comes into the cache, from where it is loaded.
+bool TerrainChunkTree::DownloadNodeTexture(uint32_t index, uint32_t map) {
+    if (!m_download.file.IsEmpty()) return false;
+    Node& node = m_nodes[index];
+    EngineServices* services = EngineServices::GetInstance();
+    const String name = FileUtils::GetPlainName(node.mapNames[map].GetText()), file = name + ".dds";
+    const float status = services->GetCacheFileStatus(file);
+    if (status >= 1) return TakeTexture(node, map, name, 0);
+    m_download = {file, index, map};
+    if (status >= 0) return false;
+    const String folder =
+        String(ResourceFactory::GetRootFolder()) + ResourceFactory::GetFolder(Resource::kTexture);
+    services->AddCacheFile(file, m_terrain.GetDatasURL() + folder + file, {}, false);
+    return false;
+}
+
+void TerrainChunkTree::UpdateDownload() {
+    if (m_download.file.IsEmpty()) return;
+    const float status = EngineServices::GetInstance()->GetCacheFileStatus(m_download.file);
+    if (status >= 0 && status < 1) return;
+    if (status < 0) m_nodes[m_download.node].flags |= kAlbedoMapUnavailable << m_download.map;
+    m_download.file.Empty();
+}
+
+void TerrainChunkTree::SetNodeTexture(Node& node, uint32_t map, GFXTexture* texture, uint32_t crc) {
+    if (node.crcs[map]) {
+        SharedTexture& shared = *m_sharedTextures.Get(node.crcs[map]);
+        if (--shared.useCount == 0) m_sharedTextures.Remove(node.crcs[map]);
+    }
+    node.textures[map] = texture;
+    node.crcs[map] = texture ? crc : 0;
+    if (!node.crcs[map]) return;
+    m_sharedTextures.AddEmpty(crc);
+    SharedTexture& shared = *m_sharedTextures.Get(crc);
+    shared.texture = texture;
+    ++shared.useCount;
+}
+
+void TerrainChunkTree::SetNodeMapNameAt(uint32_t node, TerrainChunk::Map map, const String& name) {
+    if (node >= m_nodes.GetCount() || m_nodes[node].mapNames[map] == name) return;
+    m_nodes[node].mapNames[map] = name;
+    SetNodeTexture(m_nodes[node], map, nullptr, 0);
+    m_nodes[node].flags &= ~(kAlbedoMapUnavailable << map);
+}
+
+void TerrainChunkTree::UnloadNodeTextures(Node& node) {
+    for (uint32_t map = 0; map < kMapCount; ++map) SetNodeTexture(node, map, nullptr, 0);
+}
+
+/// A node that still lacks textures shows a part of those of a coarser one.
+void TerrainChunkTree::ShowMaps(uint32_t index) {
+    Node& node = m_nodes[index];
+    GFXMeshInstance* instance = node.object ? node.object->GetShapeAttributes()->GetMeshInstance() : nullptr;
+    GFXMaterialOverrides* overrides = instance ? instance->EditOverrides(0) : nullptr;
+    if (!overrides) return;
+    uint32_t sourceIndex = index;
+    while (sourceIndex != kNone &&
+           (HasMissingMaps(m_nodes[sourceIndex]) || !m_nodes[sourceIndex].textures[TerrainChunk::kAlbedoMap]))
+        sourceIndex = m_nodes[sourceIndex].parent;
+    if (sourceIndex == kNone) sourceIndex = index;
+
+    const Node& source = m_nodes[sourceIndex];
+    GFXTexture* const lightMap = source.textures[TerrainChunk::kLightMap];
+    if (node.shownMaps == sourceIndex && instance->GetLightMapTexture() == lightMap &&
+        overrides->maps[GFXMaterial::kBaseMap] == source.textures[TerrainChunk::kAlbedoMap].Get() &&
+        overrides->maps[GFXMaterial::kNormalMap] == source.textures[TerrainChunk::kNormalMap].Get()) {
+        return;
+    }
+    node.shownMaps = sourceIndex;
+    // Textures go along Z first, as do the coordinates of the meshes.
+    const Vector2 offset(float(node.row - source.row) / float(source.rowCount),
+                         float(node.column - source.column) / float(source.columnCount));
+    const Vector2 scale(float(node.rowCount) / float(source.rowCount),
+                        float(node.columnCount) / float(source.columnCount));
+    overrides->maps[GFXMaterial::kBaseMap] = source.textures[TerrainChunk::kAlbedoMap];
+    overrides->maps[GFXMaterial::kNormalMap] = source.textures[TerrainChunk::kNormalMap];
+    // Light maps have no mapping of their own, but the land has no effect map either.
+    const GFXMaterialOverrides::Mapping mapping = {.offset = offset, .scale = scale};
+    overrides->mappings[GFXMaterial::kBaseMap] = mapping;
+    overrides->mappings[GFXMaterial::kEffectMap] =
+        m_terrain.HasFlag(Terrain::kMovesLightMaps) ? mapping : GFXMaterialOverrides::Mapping();
+    instance->SetLightMapTexture(lightMap);
+    instance->SetMaterial(0, m_materials[lightMap != nullptr]);
+}
+
+}  // namespace Corvane::EngineCore
