@@ -7,7 +7,9 @@
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
+#include "EngineCore/LowLevel/Movie/MOVPlayer.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
+#include "EngineCore/LowLevel/Video/VIDDevice.h"
 #include "Platform/PlayerWindow.h"
 
 using namespace Corvane;
@@ -64,6 +66,8 @@ bool VRNClient_Init(const char* dataPath) {
     if (s_client) return false;
     Kernel::SetDeviceCreator(Kernel::kInputDevice, INPDevice::Create);
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, SNDDevice::Create);
+    Kernel::SetDeviceCreator(Kernel::kMoviePlayer, MOVPlayer::Create);
+    Kernel::SetDeviceCreator(Kernel::kVideoDevice, VIDDevice::Create);
     ClientEngine::SetNetworkCreator(NetworkManager::Create);
     auto client = std::make_unique<ClientEngine>();
     if (client->Init(dataPath)) s_client = client.release();

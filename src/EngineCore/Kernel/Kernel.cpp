@@ -33,6 +33,7 @@
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureClip.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureCube.h"
+#include "EngineCore/LowLevel/Movie/MOVMovie.h"
 
 namespace Corvane::EngineCore {
 
@@ -63,6 +64,7 @@ void RegisterResourceKinds(ResourceFactory& factory) {
     factory.SetCreator(Resource::kPolygonTrail, CreateResource<GFXPolygonTrail>);
     factory.SetCreator(Resource::kSound, CreateResource<SNDSound>);
     factory.SetCreator(Resource::kMusic, CreateResource<SNDMusic>);
+    factory.SetCreator(Resource::kMovie, CreateResource<MOVMovie>);
     factory.SetCreator(Resource::kSoundBank, CreateResource<SoundBank>);
     factory.SetCreator(Resource::kHUDTemplate, CreateResource<HUDTemplate>);
     factory.SetCreator(Resource::kCursor, CreateResource<HUDCursor>);

@@ -35,6 +35,7 @@ static constexpr ScriptPackage* kPackages[] = {
     &AIScriptAPI_System,       //
     &AIScriptAPI_Table,        //
     &AIScriptAPI_User,         //
+    &AIScriptAPI_Video,        //
     &AIScriptAPI_XML,          //
 };
 

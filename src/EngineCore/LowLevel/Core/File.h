@@ -75,6 +75,8 @@ public:
     Buffer& GetStream() { return m_data; }
     void LockStream(bool lock);
     bool IsStreaming() const { return m_streaming; }
+    /// Whether it comes from further away than the disk.
+    bool IsDownloading() const { return m_streaming && m_fromCacheHook; }
 
     /// A section is a 32-bit byte count and its content; a reader leaves at its end, whatever it took.
     bool BeginWriteSection();

@@ -61,7 +61,7 @@ bool Resource::Duplicate(const String& newName) {
     return hasCopied;
 }
 
-bool Resource::OpenForLoad(File& file, bool binary, const char* extension) const {
+bool Resource::OpenForLoad(File& file, bool binary, const char* extension, bool streamed) const {
     if (m_name.IsEmpty()) {
         Log::Warning(Log::kLoadSave, "Trying to load a resource file with an empty name");
         return false;
@@ -69,7 +69,7 @@ bool Resource::OpenForLoad(File& file, bool binary, const char* extension) const
     const EngineEnvironment& environment = EngineEnvironment::Get();
     const String path = ResourceFactory::GetFilePath(m_type, m_name, extension);
     const auto open = [&](const String& basePath) {
-        return file.OpenForLoad(basePath + path, binary, "") && file.GetSize() > 0;
+        return file.OpenForLoad(basePath + path, binary, "", streamed) && (streamed || file.GetSize() > 0);
     };
     if (!environment.overridePath.IsEmpty() && open(environment.overridePath)) return true;
     if (open(environment.workPath)) return true;

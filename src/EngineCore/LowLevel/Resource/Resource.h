@@ -82,8 +82,9 @@ public:
     static ResourceFactory* GetFactory();
 
     /// The resource's file without looking at its content; the kind's own extension unless one is given.
-    /// Without `binary` the first text read is the whole file.
-    bool OpenForLoad(File& file, bool binary, const char* extension = nullptr) const;
+    /// Without `binary` the first text read is the whole file. Of a streamed one nothing may have arrived
+    /// yet.
+    bool OpenForLoad(File& file, bool binary, const char* extension = nullptr, bool streamed = false) const;
     bool OpenForSave(File& file, bool binary) const;
     /// Every engine file begins with a tag and a version. A version above `newestVersion` loads with a
     /// warning.

@@ -24,9 +24,9 @@ public:
     SNDChannel(std::unique_ptr<SNDSource> source, const Resource* resource)
         : m_source(std::move(source)),
           m_resource(resource),
-          m_isMusic(resource->GetType() == Resource::kMusic) {}
+          m_isMusic(resource && resource->GetType() == Resource::kMusic) {}
 
-    /// What it plays, for comparing only: it may be gone by now.
+    /// What it plays, for comparing only: it may be gone by now. Null for what is no resource.
     const Resource* GetResource() const { return m_resource; }
     bool IsMusic() const { return m_isMusic; }
     /// A paused one plays, too.

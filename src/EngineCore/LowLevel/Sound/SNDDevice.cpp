@@ -36,10 +36,9 @@ bool SNDDevice::Init() {
     if (m_isOpen) return true;
     // The plain way leaves out the filter: high notes of a music would come back as low ones.
     SDL_SetHint(SDL_HINT_AUDIO_RESAMPLING_MODE, "medium");
-    constexpr int kBlock = 1024;
     const bool hasDriver = InitSystem();
-    m_isOpen =
-        hasDriver && Mix_OpenAudioDevice(SNDSource::kFrequency, AUDIO_S16SYS, 1, kBlock, nullptr, 0) == 0;
+    m_isOpen = hasDriver && Mix_OpenAudioDevice(SNDSource::kFrequency, AUDIO_S16SYS, 1, SNDSource::kBlock,
+                                                nullptr, 0) == 0;
     if (!m_isOpen) {
         Log::WarningF(Log::kGeneral, "No sound: %s", SDL_GetError());
         if (hasDriver) QuitSystem();
@@ -103,7 +102,9 @@ void SNDDevice::SetVolumes(float master, float sounds, float musics) {
 
 SNDDevice::Channel SNDDevice::PlaySound(const SNDSound* sound, float volume, bool loop,
                                         const SNDChannel::Placement& placement) {
-    const auto isSound = [](const Channel& channel) { return !channel->IsMusic() && channel->IsPlaying(); };
+    const auto isSound = [](const Channel& channel) {
+        return channel->GetResource() && !channel->IsMusic() && channel->IsPlaying();
+    };
     if (!sound || std::count_if(m_channels.begin(), m_channels.end(), isSound) >= kMaxSounds) return nullptr;
     return Play(sound->CreateSource(), sound, volume, loop, placement);
 }
@@ -114,6 +115,10 @@ SNDDevice::Channel SNDDevice::PlayMusic(const SNDMusic* music, float volume, con
         if (channel->IsMusic() && channel != previous) channel->Stop();
     }
     return Play(music->CreateSource(), music, volume, true, {});
+}
+
+SNDDevice::Channel SNDDevice::PlaySource(std::unique_ptr<SNDSource> source, float volume) {
+    return Play(std::move(source), nullptr, volume, false, {});
 }
 
 SNDDevice::Channel SNDDevice::Play(std::unique_ptr<SNDSource> source, const Resource* resource, float volume,

@@ -47,6 +47,9 @@ public:
                       const SNDChannel::Placement& placement = {});
     /// Over and over. There is one music at a time; only the one that it follows may play on beside it.
     Channel PlayMusic(const SNDMusic* music, float volume, const Channel& previous = nullptr);
+    /// What is no resource: a film's sound, a voice. It is as loud as sounds are, but takes none of their
+    /// channels.
+    Channel PlaySource(std::unique_ptr<SNDSource> source, float volume);
 
     /// The resource goes.
     void StopChannelsOf(const Resource* resource);

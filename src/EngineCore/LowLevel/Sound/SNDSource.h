@@ -12,6 +12,8 @@ class SNDSource : public Allocated<Memory::kSounds> {
 public:
     /// What the mixer works with: 16 bits, one channel.
     static constexpr int kFrequency = 22050;
+    /// How many samples it takes at once.
+    static constexpr int kBlock = 1024;
 
     virtual ~SNDSource() = default;
 

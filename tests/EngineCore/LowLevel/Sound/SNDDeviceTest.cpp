@@ -6,6 +6,7 @@
 
 #include <numeric>
 
+#include "EngineCore/LowLevel/Sound/SNDOggSource.h"
 #include "tests/Support/SoundTest.h"
 
 namespace Corvane::EngineCore {
@@ -194,6 +195,22 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
     device.Reset();
     for (int i = 0; i < 10000; ++i) device.PlaySound(tone, 1, true)->Stop();
     EXPECT_THAT(ListenLater(0.1), Each(0));
+}
+
+TEST_F(SNDDeviceTest, PlaysWhatIsNoResource) {
+    const std::string file = MakeOgg(Tone(kPitch));
+    const auto content = std::make_shared<Buffer>();
+    content->AddData(uint32_t(file.size()), file.data());
+    for (uint32_t i = 0; i < SNDDevice::kMaxSounds; ++i) device.PlaySound(tone, 0, true);
+    const SNDDevice::Channel channel = device.PlaySource(SNDOggSource::Create(content), 1);
+    ASSERT_TRUE(channel);
+    device.PlayMusic(LoadMusic("Music", MakeWav(Tone(300))), 0);
+    device.SetVolumes(1, 0.5f, 1);
+    EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.25, 0.01);
+    ListenLater(0.6);
+    device.Update();
+    EXPECT_FALSE(channel->IsPlaying());
+    EXPECT_FALSE(device.PlaySource(nullptr, 1));
 }
 
 TEST_F(SNDDeviceTest, ResourcesMayGoBeforeAndAfterTheDevice) {

@@ -1,0 +1,40 @@
+#include "EngineCore/LowLevel/Video/VIDDevice.h"
+#include "tests/Support/ScriptTest.h"
+
+namespace Corvane::EngineCore {
+namespace {
+
+struct VideoTest : Testing::ScriptTest {
+    VideoTest() : ScriptTest(AIScriptAPI_Video) {}
+    VIDDevice device;
+};
+SCRIPT_TESTS(VideoTest);
+
+TEST_P(VideoTest, HasNoCameraButKeepsWhatIsWished) {
+    Expect({
+        {"video.getCaptureDeviceCount ( ), video.getCaptureDeviceNameAt ( 0 )", "0, ''"},
+        {"video.startCaptureToPixelMap ( 'Missing' ), video.stopCapture ( )", "false"},
+        {"video.getCaptureWidth ( ), video.getCaptureHeight ( )", "0, 0"},
+        {"video.getCaptureHorizontalFlip ( )", "true"},
+        {"video.setCaptureHorizontalFlip ( false )", ""},
+        {"video.getCaptureHorizontalFlip ( )", "false"},
+    });
+    struct Row {
+        const char* number;
+        int side, rate;
+    };
+    for (const Row& row : {Row{"5000", 1024, 60}, {"-3", 0, 1}, {"0", 0, 1}, {"31.9", 31, 31}}) {
+        for (const char* name : {"Width", "Height", "Rate"})
+            Call("video.setCapture" + std::string(name) + " ( " + row.number + " )");
+        EXPECT_EQ(device.wishes.width, row.side);
+        EXPECT_EQ(device.wishes.height, row.side);
+        EXPECT_EQ(device.wishes.rate, row.rate);
+    }
+    Call("video.setActiveCaptureDevice ( 258 )");
+    EXPECT_EQ(device.wishes.device, 2);
+    device.Reset();
+    EXPECT_EQ(device.wishes.rate, 15);
+}
+
+}  // namespace
+}  // namespace Corvane::EngineCore
