@@ -4,6 +4,7 @@
 
 #include "ClientCore/Engine/ClientEngine.h"
 #include "ClientCore/Network/NetworkManager.h"
+#include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
@@ -69,6 +70,7 @@ bool VRNClient_Init(const char* dataPath) {
     Kernel::SetDeviceCreator(Kernel::kMoviePlayer, MOVPlayer::Create);
     Kernel::SetDeviceCreator(Kernel::kVideoDevice, VIDDevice::Create);
     ClientEngine::SetNetworkCreator(NetworkManager::Create);
+    NetworkManager::SetPeerCreator(QMBINConnectionManager::Create);
     auto client = std::make_unique<ClientEngine>();
     if (client->Init(dataPath)) s_client = client.release();
     return s_client != nullptr;

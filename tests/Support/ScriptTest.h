@@ -38,7 +38,10 @@ protected:
         std::string results;
     };
 
-    explicit ScriptTest(const EngineCore::ScriptPackage& package) {
+    explicit ScriptTest(const EngineCore::ScriptPackage& package) { Register(package); }
+
+    /// One more package, for functions that work together.
+    void Register(const EngineCore::ScriptPackage& package) {
         m_game->GetAIStack()->RegisterScriptAPIPackage(&package);
         if (GetParam() == ScriptSide::kNative) ReplaceByNatives(package);
     }

@@ -107,6 +107,7 @@ void GameManager::SetEventHook(const String& aiModel, const String& event, Event
 }
 
 bool GameManager::FilterMessage(const uint8_t* record, uint32_t size) const {
+    if (m_messageRouter && m_messageRouter(record, size)) return true;
     if (m_eventHooks.empty()) return false;
     CommandBuffer message;
     message.AddData(size, record);
@@ -157,9 +158,21 @@ void GameManager::RemoveGameUser(uint32_t id) {
     if (m_users.Remove(id) && m_game && id != m_localUserID) m_game->DestroyPlayer(id);
 }
 
+void GameManager::RemoveRemoteUsers() {
+    for (uint32_t i = m_users.GetCount(); i-- > 0;) {
+        const uint32_t id = m_users.GetKeyAt(i);
+        if (id != m_localUserID) RemoveGameUser(id);
+    }
+}
+
 GameUser* GameManager::GetGameUser(uint32_t id) const {
     const Ref<GameUser>* user = m_users.Get(id);
     return user ? user->Get() : nullptr;
+}
+
+void GameManager::PlayVoice(uint32_t userID, const Voice& voice) const {
+    GameUser* user = GetGameUser(userID);
+    if (user && userID != m_localUserID && m_voicePlayer) m_voicePlayer(*user, voice);
 }
 
 }  // namespace Corvane::ClientCore

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,12 @@ public:
     using Arguments = EngineCore::Array<EngineCore::AIVariable>;
     /// Sees an event in place of the AI model; false passes it on.
     using EventHook = std::function<bool(const Arguments& arguments)>;
+    /// What a microphone has recorded, as it travels between players.
+    struct Voice {
+        std::span<const uint8_t> samples;
+        uint16_t frequency;
+        uint8_t channelCount;
+    };
 
     ~GameManager() { SetGame(nullptr); }
 
@@ -50,8 +57,27 @@ public:
     /// Also moves a user that is known into the scene.
     void AddNewGameUser(uint32_t id, uint32_t sceneID);
     void RemoveGameUser(uint32_t id);
+    /// Those at other devices: the session is over.
+    void RemoveRemoteUsers();
     /// Null for an unknown user.
     GameUser* GetGameUser(uint32_t id) const;
+    const EngineCore::IntegerHashTable<EngineCore::Ref<GameUser>>& GetGameUsers() const { return m_users; }
+
+    // The links to the other players join here: they take the game's messages to other users, and voices.
+
+    void SetMessageRouter(EngineCore::MessageManager::FlushCallback router) {
+        m_messageRouter = std::move(router);
+    }
+    void SetVoiceSender(std::function<void(const Voice& voice)> sender) { m_voiceSender = std::move(sender); }
+    void SetVoicePlayer(std::function<void(GameUser& user, const Voice& voice)> player) {
+        m_voicePlayer = std::move(player);
+    }
+    /// To the users in the current player's sound diffusion list.
+    void SendVoice(const Voice& voice) const {
+        if (m_voiceSender) m_voiceSender(voice);
+    }
+    /// Of another user.
+    void PlayVoice(uint32_t userID, const Voice& voice) const;
 
     // Environments. With a pattern, in which '*' stands for any characters, only the variables that it fits.
 
@@ -65,7 +91,7 @@ public:
     EngineCore::XMLObject& GetEnvironmentXML() { return m_environmentXML; }
 
 private:
-    /// Whether a hook has consumed the message.
+    /// Whether the message has left for other players, or a hook has consumed it.
     bool FilterMessage(const uint8_t* record, uint32_t size) const;
     EngineCore::String GetEnvironmentPath(const EngineCore::String& name) const;
 
@@ -79,6 +105,9 @@ private:
     std::vector<std::function<void()>> m_requests;
     /// By the names of model and event, one behind the other.
     std::map<std::string, EventHook, std::less<>> m_eventHooks;
+    EngineCore::MessageManager::FlushCallback m_messageRouter;
+    std::function<void(const Voice&)> m_voiceSender;
+    std::function<void(GameUser&, const Voice&)> m_voicePlayer;
 };
 
 }  // namespace Corvane::ClientCore

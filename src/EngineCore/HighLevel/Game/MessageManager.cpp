@@ -65,17 +65,23 @@ void MessageManager::PushMessageArgument(const Object* object) {
 
 const CommandBuffer* MessageManager::BuildMessage(const void* target, const char* aiModelName,
                                                   AIMessageType kind) {
+    if (!target) return BuildMessageTo({}, aiModelName, kind);
+    if (kind == kSceneUsersEvent)
+        return BuildMessageTo({static_cast<const Scene*>(target)->GetID()}, aiModelName, kind);
+    if (kind & kUserBit)
+        return BuildMessageTo({static_cast<const GamePlayer*>(target)->GetID()}, aiModelName, kind);
+    const auto reference = AIVariable::ObjectReference::To(static_cast<const Object*>(target));
+    return BuildMessageTo({reference.sceneID, reference.objectID}, aiModelName, kind);
+}
+
+const CommandBuffer* MessageManager::BuildMessageTo(std::initializer_list<uint32_t> targetIDs,
+                                                    const char* aiModelName, AIMessageType kind) {
     m_message.Empty(false);
     const uint32_t argumentCount = std::exchange(m_argumentCount, 0);
-    if (target && aiModelName) {
+    if (targetIDs.size() > 0 && aiModelName) {
         m_message.Write_uint16(0);
         m_message.Write_uint8(kind);
-        if (kind == kSceneUsersEvent)
-            m_message.Write_uint32(static_cast<const Scene*>(target)->GetID());
-        else if (kind & kUserBit)
-            m_message.Write_uint32(static_cast<const GamePlayer*>(target)->GetID());
-        else
-            WriteReference(m_message, static_cast<const Object*>(target));
+        for (const uint32_t id : targetIDs) m_message.Write_uint32(id);
         m_message.Write_string(aiModelName);
         m_message.Write_uint8(argumentCount);
         m_message.AddData(m_arguments.GetSize(), m_arguments.GetData());
@@ -94,6 +100,12 @@ const CommandBuffer* MessageManager::BuildMessage(const void* target, const char
 
 bool MessageManager::SendAIMessage(const void* target, const char* aiModelName, AIMessageType kind) {
     const CommandBuffer* message = BuildMessage(target, aiModelName, kind);
+    if (message) m_queue.AddData(message->GetSize(), message->GetData());
+    return message != nullptr;
+}
+
+bool MessageManager::SendAIMessage(uint32_t userID, const char* aiModelName) {
+    const CommandBuffer* message = BuildMessageTo({userID}, aiModelName, kUserEvent);
     if (message) m_queue.AddData(message->GetSize(), message->GetData());
     return message != nullptr;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <initializer_list>
 
 #include "EngineCore/HighLevel/AI/AIVariable.h"
 #include "EngineCore/LowLevel/Core/Array.h"
@@ -50,6 +51,8 @@ public:
     /// Queues the arguments pushed so far for this frame's flush. The target is an `Object`, a `GamePlayer`
     /// or a `Scene`, as the kind says. False for a message that is too large, or without a target.
     bool SendAIMessage(const void* target, const char* aiModelName, AIMessageType kind);
+    /// The same for an event of whoever has the identifier in the session: a user, or a server.
+    bool SendAIMessage(uint32_t userID, const char* aiModelName);
     /// The same after a delay in seconds.
     bool PostAIMessage(const void* target, const char* aiModelName, AIMessageType kind, float delay);
     /// Appends a run of whole records that came from elsewhere.
@@ -78,6 +81,8 @@ private:
     bool BeginArgument(uint8_t tag);
     /// The arguments pushed so far as a record, or null when they can't be sent.
     const CommandBuffer* BuildMessage(const void* target, const char* aiModelName, AIMessageType kind);
+    const CommandBuffer* BuildMessageTo(std::initializer_list<uint32_t> targetIDs, const char* aiModelName,
+                                        AIMessageType kind);
 
     void DeliverQueue(uint32_t bounces);
     void DeliverMessage(CommandBuffer& records, uint32_t end);

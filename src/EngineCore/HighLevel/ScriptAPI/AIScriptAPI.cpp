@@ -23,11 +23,14 @@ static constexpr ScriptPackage* kPackages[] = {
     &AIScriptAPI_Mesh,         //
     &AIScriptAPI_Music,        //
     &AIScriptAPI_Navigation,   //
+    &AIScriptAPI_Network,      //
     &AIScriptAPI_Object,       //
     &AIScriptAPI_PixelMap,     //
     &AIScriptAPI_Projector,    //
     &AIScriptAPI_Scene,        //
     &AIScriptAPI_Sensor,       //
+    &AIScriptAPI_Server,       //
+    &AIScriptAPI_Session,      //
     &AIScriptAPI_Sfx,          //
     &AIScriptAPI_Shape,        //
     &AIScriptAPI_Sound,        //

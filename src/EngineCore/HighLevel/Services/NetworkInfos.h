@@ -30,6 +30,9 @@ struct NetworkInfos {
     uint32_t currentSessionStatus = 0;  ///< 0 none, 1 asked for, 2 joined
     String environmentURL;
     uint8_t environmentMethod = 0;
+
+    /// Null without one.
+    ServerInfos* GetCurrentServer() { return servers.Get(currentServer); }
 };
 
 }  // namespace Corvane::EngineCore

@@ -1,0 +1,204 @@
+#include "ClientCore/Network/QMBIN/QMBINClient.h"
+
+#include "EngineCore/LowLevel/Core/Crc32.h"
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+using SessionInfos = NetworkInfos::SessionInfos;
+using ServerInfos = NetworkInfos::ServerInfos;
+
+QMBINClient::QMBINClient(NetworkManager& network, const String& host, uint16_t port, uint32_t userID)
+    : QMBINSession(network, userID),
+      m_host(host),
+      m_port(port),
+      m_peer(AddPeer(m_sockets.Connect(host, port))) {
+    SendConnect();
+}
+
+QMBINClient::~QMBINClient() {
+    if (m_isAdmitted) Send(m_peer, QMBINFrame::kLeave, m_userID);
+}
+
+void QMBINClient::SendConnect() const {
+    CommandBuffer payload;
+    payload.Write_uint32(m_game.GetGameKey());
+    Send(m_peer, QMBINFrame::kConnect, m_userID, payload);
+}
+
+void QMBINClient::SendJoin() const {
+    NetworkInfos& infos = m_network.GetInfos();
+    const ServerInfos* server = infos.GetCurrentServer();
+    const SessionInfos* session = server ? server->sessions.Get(infos.currentSession) : nullptr;
+    if (!session || session->name.IsEmpty()) return;
+    CommandBuffer payload;
+    payload.Write_uint32(m_game.GetGameKey());
+    payload.Write_string(session->name.GetText());
+    Send(m_peer, QMBINFrame::kJoin, m_userID, payload);
+}
+
+void QMBINClient::Join() {
+    m_isInSession = true;
+    SendJoin();
+    // The sessions have other numbers of users now.
+    SendConnect();
+}
+
+void QMBINClient::Leave() {
+    m_isInSession = false;
+    Send(m_peer, QMBINFrame::kLeave, m_userID);
+    SendConnect();
+}
+
+void QMBINClient::SendToUser(Record record, uint32_t userID) {
+    m_peer.link->Send({QMBINFrame::kUserMessage, m_userID, userID, record});
+}
+
+void QMBINClient::SendToScene(Record record, uint32_t sceneID) {
+    m_peer.link->Send({QMBINFrame::kSceneMessage, m_userID, sceneID, record});
+}
+
+void QMBINClient::TellScene() {
+    if (m_isInSession) SendScene(m_peer, m_userID);
+}
+
+void QMBINClient::SendVoice(const Voice& voice) {
+    GamePlayer* player = GetLocalPlayer();
+    if (!player || !m_isInSession) return;
+    const Array<uint32_t>& listeners = player->GetSoundDiffusionList();
+    if (player->TakeSoundDiffusionListChange()) {
+        CommandBuffer payload;
+        payload.Write_uint32(0);
+        payload.Write_uint32(listeners.GetCount());
+        for (const uint32_t id : listeners) payload.Write_uint32(id);
+        Send(m_peer, QMBINFrame::kVoiceTargets, m_userID, payload);
+    }
+    if (listeners.IsEmpty() || voice.samples.empty()) return;
+    if (!m_voicePeer && m_now >= m_nextVoicePeer) {
+        m_voicePeer = &AddPeer(m_sockets.Connect(m_host, m_port));
+        m_nextVoicePeer = m_now + kRetrySeconds;
+    }
+    const CommandBuffer payload = WriteVoice(voice);
+    const Peer& peer = m_voicePeer ? *m_voicePeer : m_peer;
+    peer.link->Send({QMBINFrame::kVoice, m_userID, 0, {payload.GetData(), payload.GetSize()}});
+}
+
+void QMBINClient::Process(Peer&, QMBINFrame& frame) {
+    m_lossCount = 0;
+    if (frame.kind == QMBINFrame::kSystem)
+        ProcessSystem(frame);
+    else if (frame.kind == QMBINFrame::kVoice)
+        PlayVoice(frame);
+    else if (frame.HasRecord())
+        Deliver(frame.payload);
+}
+
+void QMBINClient::ProcessSystem(const QMBINFrame& frame) {
+    const bool isAboutMe = frame.sender == m_userID;
+    switch (frame.target) {
+        case QMBINFrame::kJoin:
+            if (!isAboutMe) return m_game.AddNewGameUser(frame.sender, 0);
+            m_network.SetSessionState(NetworkManager::kConnected);
+            if (GetSceneID(frame.sender)) TellScene();
+            return;
+        case QMBINFrame::kLeave:
+            if (!isAboutMe) return m_game.RemoveGameUser(frame.sender);
+            m_isOver = true;
+            return;
+        case QMBINFrame::kConnect:
+            return ReadSessions(frame);
+        case QMBINFrame::kScene:
+        case QMBINFrame::kNoScene:
+            if (!isAboutMe) m_game.AddNewGameUser(frame.sender, frame.GetNumber(0));
+            return;
+        case QMBINFrame::kPing:
+            return Send(m_peer, QMBINFrame::kPong, m_userID);
+        case QMBINFrame::kPong:
+            return MeasurePing();
+        case QMBINFrame::kDisconnect:
+            m_isOver = true;
+            return;
+    }
+}
+
+void QMBINClient::ReadSessions(const QMBINFrame& frame) {
+    constexpr uint32_t kMostSessions = 1000;
+    CommandBuffer payload;
+    payload.AddData(uint32_t(frame.payload.size()), frame.payload.data());
+
+    NetworkInfos& infos = m_network.GetInfos();
+    if (ServerInfos* server = infos.GetCurrentServer()) {
+        const auto former = std::exchange(server->sessions, {});
+        const uint32_t count = std::min(payload.Read_uint32(), kMostSessions);
+        for (uint32_t i = 0; i < count && !payload.IsAtEnd(); ++i) {
+            const String name = payload.Read_string();
+            const uint32_t userCount = payload.Read_uint32();
+            if (!name.IsEmpty()) server->sessions.Add(Crc32::Compute(name.GetText()), {name, userCount});
+        }
+        // The host may not know yet which one the user has made.
+        const SessionInfos* current = former.Get(infos.currentSession);
+        if (current) server->sessions.Add(infos.currentSession, *current);
+    }
+    // A host without sessions has no place for anybody.
+    if (payload.GetSize() <= sizeof(uint32_t)) return;
+
+    m_isAdmitted = true;
+    m_network.SetServerState(NetworkManager::kConnected);
+    m_network.SetSessionState(m_isInSession ? NetworkManager::kConnected : NetworkManager::kNone);
+    if (payload.Read_uint8() != 'U') return;
+    m_userID = frame.sender;
+    m_game.SetLocalUserID(m_userID);
+}
+
+void QMBINClient::MeasurePing() {
+    NetworkInfos& infos = m_network.GetInfos();
+    m_pingTimer.Update();
+    infos.lastPingDelay = m_pingTimer.GetElapsed();
+    infos.averagePingDelay = (infos.averagePingDelay + infos.lastPingDelay) / 2;
+}
+
+void QMBINClient::Update() {
+    if (m_voicePeer && m_voicePeer->link->GetState() == QMBINLink::kClosed) {
+        std::erase_if(m_peers, [&](const auto& peer) { return peer.get() == m_voicePeer; });
+        m_voicePeer = nullptr;
+    }
+    if (m_peer.link->GetState() == QMBINLink::kClosed) return UpdateLostLink();
+    if (!m_isAdmitted || m_now < m_nextPing) return;
+    m_nextPing = m_now + kIdleSeconds;
+    m_pingTimer.Reset();
+    Send(m_peer, QMBINFrame::kPing, m_userID);
+}
+
+void QMBINClient::UpdateLostLink() {
+    if (!m_isLost) {
+        m_isLost = true;
+        m_lossTime = m_now;
+        Log::WarningF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
+        // One that never was doesn't come back.
+        m_isOver = !m_isAdmitted || ++m_lossCount == kMostRetries;
+    } else if (m_now >= m_lossTime + kRetrySeconds) {
+        m_isLost = false;
+        Reconnect();
+    }
+}
+
+void QMBINClient::Reconnect() {
+    m_peer.link = m_sockets.Connect(m_host, m_port);
+    SendConnect();
+    if (!m_isInSession) return;
+    SendJoin();
+    TellScene();
+}
+
+void QMBINClient::RenameLocalUser() {
+    if (m_userID == m_game.GetLocalUserID()) return;
+    // For the host it is somebody else who comes.
+    Send(m_peer, QMBINFrame::kLeave, m_userID);
+    m_peer.link->Close();
+    m_userID = m_game.GetLocalUserID();
+    Reconnect();
+}
+
+}  // namespace Corvane::ClientCore

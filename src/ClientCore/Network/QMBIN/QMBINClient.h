@@ -1,0 +1,52 @@
+#pragma once
+
+#include "ClientCore/Network/QMBIN/QMBINSession.h"
+
+namespace Corvane::ClientCore {
+
+/// In the session of another player, or of a server.
+class QMBINClient : public QMBINSession {
+public:
+    /// The host gives the user 0 an identifier, and knows others by theirs.
+    QMBINClient(NetworkManager& network, const EngineCore::String& host, uint16_t port, uint32_t userID);
+    ~QMBINClient() override;
+
+    void Join() override;
+    void Leave() override;
+    void SendToUser(Record record, uint32_t userID) override;
+    void SendToScene(Record record, uint32_t sceneID) override;
+    void SendVoice(const Voice& voice) override;
+    void RenameLocalUser() override;
+
+private:
+    void Process(Peer& peer, QMBINFrame& frame) override;
+    void ProcessSystem(const QMBINFrame& frame);
+    void ReadSessions(const QMBINFrame& frame);
+    void MeasurePing();
+    void TellScene() override;
+    void Update() override;
+    void UpdateLostLink();
+    void Reconnect();
+
+    /// Asks for admission, and for the sessions.
+    void SendConnect() const;
+    void SendJoin() const;
+
+    const EngineCore::String m_host;
+    const uint16_t m_port;
+    Peer& m_peer;
+    bool m_isAdmitted = false;
+    bool m_isInSession = false;
+    float m_nextPing = 0;
+    EngineCore::Timer m_pingTimer;
+
+    uint32_t m_lossCount = 0;
+    bool m_isLost = false;
+    float m_lossTime = 0;
+
+    /// Made with the first word.
+    Peer* m_voicePeer = nullptr;
+    float m_nextVoicePeer = 0;
+};
+
+}  // namespace Corvane::ClientCore

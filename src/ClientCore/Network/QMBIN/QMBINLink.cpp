@@ -1,0 +1,164 @@
+#include "ClientCore/Network/QMBIN/QMBINLink.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <mutex>
+#include <utility>
+
+#include "EngineCore/LowLevel/Core/Log.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+QMBINLink::QMBINLink(NetworkWorker& worker, int socket, uint32_t address)
+    : m_worker(worker), m_address(address) {
+    SetSocket(socket);
+}
+
+QMBINLink::~QMBINLink() {
+    if (m_socket < 0) return;
+    // A last word may still leave.
+    m_toSend.push_back(std::move(m_output));
+    m_sending.insert(m_sending.end(), m_toSend.begin(), m_toSend.end());
+    SendBytes();
+    CloseSocket();
+}
+
+void QMBINLink::Send(const QMBINFrame& frame) {
+    if (m_state != kClosed) frame.AppendTo(m_output);
+}
+
+void QMBINLink::Flush() {
+    if (m_output.empty()) return;
+    if (const std::unique_lock lock(m_mutex, std::try_to_lock); lock) PassOutputOn();
+}
+
+void QMBINLink::PassOutputOn() {
+    m_unsentSize += m_output.size();
+    // What waits there has woken the thread.
+    if (m_toSend.empty()) m_worker.Wake();
+    if (m_toSend.empty() || m_toSend.back().size() + m_output.size() > kMostInOneBlock) {
+        m_toSend.push_back(std::move(m_output));
+        // The next frame of the game may have as much to say.
+        m_output = {};
+        m_output.reserve(m_toSend.back().size());
+    } else {
+        m_toSend.back().insert(m_toSend.back().end(), m_output.begin(), m_output.end());
+        m_output.clear();
+    }
+    if (m_unsentSize <= kMostOutput) return;
+    Log::Warning(Log::kNetwork, "A player takes no messages any more");
+    m_state = kClosed;
+    m_worker.Wake();
+}
+
+void QMBINLink::Receive() {
+    if (!m_isReadToEnd) return;
+    const std::unique_lock lock(m_mutex, std::try_to_lock);
+    if (!lock || m_received.empty()) return;
+    // Of a frame that isn't whole yet, the beginning stays.
+    m_input.erase(m_input.begin(), m_input.begin() + ptrdiff_t(m_readSize));
+    m_readSize = 0;
+    m_isReadToEnd = false;
+    const bool wasFull = m_received.size() >= kMostInput;
+    if (m_input.empty())
+        m_input.swap(m_received);
+    else
+        m_input.insert(m_input.end(), m_received.begin(), m_received.end());
+    m_received.clear();
+    if (wasFull) m_worker.Wake();
+}
+
+bool QMBINLink::Read(QMBINFrame& frame) {
+    if (m_ignoresInput) return false;
+    switch (frame.Read(std::span(m_input).subspan(m_readSize))) {
+        case QMBINFrame::kComplete:
+            m_readSize += frame.GetSize();
+            return true;
+        case QMBINFrame::kBroken:
+            Log::Warning(Log::kNetwork, "A player sends what is no message");
+            Close();
+            break;
+        case QMBINFrame::kIncomplete:
+            break;
+    }
+    m_isReadToEnd = true;
+    return false;
+}
+
+void QMBINLink::Close() {
+    m_ignoresInput = true;
+    const std::lock_guard lock(m_mutex);
+    PassOutputOn();
+    m_isClosing = true;
+    m_worker.Wake();
+}
+
+void QMBINLink::SetSocket(int socket) {
+    m_socket = socket;
+    // The main thread may have given up meanwhile.
+    State state = kConnecting;
+    if (socket < 0 || !m_state.compare_exchange_strong(state, kConnected)) return CloseSocket();
+    // Messages are small and urgent, and a peer that is gone without a word is found within 20 seconds.
+    const int noDelay = 1, timeout = 20000;
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof(noDelay));
+    setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &timeout, sizeof(timeout));
+}
+
+bool QMBINLink::Prepare(pollfd& socket) {
+    if (m_state == kClosed) CloseSocket();
+    if (m_state != kConnected) return false;
+    const std::lock_guard lock(m_mutex);
+    if (m_sending.empty()) m_sending.swap(m_toSend);
+    if (m_isClosing && m_sending.empty()) {
+        CloseSocket();
+        return false;
+    }
+    const bool canReceive = m_received.size() < kMostInput;
+    socket = {m_socket, short((canReceive ? POLLIN : 0) | (m_sending.empty() ? 0 : POLLOUT)), 0};
+    return socket.events != 0;
+}
+
+void QMBINLink::Process(const pollfd& socket) {
+    if (socket.revents & POLLIN) ReceiveBytes();
+    if (socket.revents & POLLOUT) SendBytes();
+}
+
+void QMBINLink::ReceiveBytes() {
+    uint8_t bytes[32 << 10];
+    const ssize_t size = recv(m_socket, bytes, sizeof(bytes), MSG_DONTWAIT);
+    if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
+    if (size <= 0) return CloseSocket();
+    const std::lock_guard lock(m_mutex);
+    if (!m_isClosing) m_received.insert(m_received.end(), bytes, bytes + size);
+}
+
+void QMBINLink::SendBytes() {
+    size_t sentSize = 0;
+    while (!m_sending.empty() && m_socket >= 0) {
+        const std::span<const uint8_t> rest = std::span(m_sending.front()).subspan(m_blockSentSize);
+        const ssize_t size = send(m_socket, rest.data(), rest.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (size < 0 && errno != EAGAIN && errno != EINTR) CloseSocket();
+        if (size < 0) break;
+        sentSize += size_t(size);
+        m_blockSentSize += size_t(size);
+        if (size_t(size) < rest.size()) break;
+        m_sending.pop_front();
+        m_blockSentSize = 0;
+    }
+    const std::lock_guard lock(m_mutex);
+    m_unsentSize -= sentSize;
+}
+
+void QMBINLink::CloseSocket() {
+    if (m_socket >= 0) close(m_socket);
+    m_socket = -1;
+    m_state = kClosed;
+}
+
+}  // namespace Corvane::ClientCore

@@ -1,0 +1,108 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <memory>
+#include <thread>
+
+#include "tests/Support/TemporaryFolder.h"
+
+namespace Corvane {
+
+namespace {
+
+/// Plays the game Catch in processes of their own, as on as many devices.
+class PlayersTest : public testing::Test {
+protected:
+    PlayersTest() {
+        std::filesystem::create_directory(m_folder / m_port);
+        std::filesystem::copy_file(CORVANE_CATCH_PACK, m_pack);
+    }
+
+    class Player {
+    public:
+        Player(const PlayersTest& test, const std::string& name)
+            : m_folder(test.m_folder), m_log(name + "/corvane/VRNClient.log"), m_process(fork()) {
+            if (m_process != 0) return;
+            setenv("SDL_VIDEODRIVER", "offscreen", true);
+            setenv("XDG_DATA_HOME", (m_folder / name).c_str(), true);
+            execl(CORVANE_PROGRAM, CORVANE_PROGRAM, test.m_pack.c_str(), nullptr);
+            _exit(1);
+        }
+        Player(const Player&) = delete;
+        Player& operator=(const Player&) = delete;
+        ~Player() {
+            Send(SIGKILL);
+            waitpid(m_process, nullptr, 0);
+        }
+
+        void Send(int signal) const { kill(m_process, signal); }
+
+        /// Whether the game logs this, behind what was found before.
+        bool Says(const std::string& text) {
+            const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+            while (std::chrono::steady_clock::now() < end) {
+                const size_t found = m_folder.Read(m_log).find(text + "\n", m_position);
+                if (found != std::string::npos) {
+                    m_position = found + text.size();
+                    return true;
+                }
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            }
+            ADD_FAILURE() << "not said: " << text << "\n" << m_folder.Read(m_log);
+            return false;
+        }
+        /// Whether a ball comes back from another player from now on.
+        bool PlaysWith(const char* user) {
+            m_position = m_folder.Read(m_log).size();
+            return Says(std::string("Ball from ") + user);
+        }
+
+    private:
+        const Testing::TemporaryFolder& m_folder;
+        const std::string m_log;
+        const pid_t m_process;
+        size_t m_position = 0;
+    };
+
+    const Testing::TemporaryFolder m_folder;
+    const std::string m_port = std::to_string(10000 + getpid() % 10000);
+    const std::string m_pack = m_folder / (m_port + "/Catch.qmk");
+};
+
+}  // namespace
+
+TEST_F(PlayersTest, ComeAndGo) {
+    auto host = std::make_unique<Player>(*this, "host");
+    ASSERT_TRUE(host->Says("Joined Default as 0"));
+    Player first(*this, "first");
+    ASSERT_TRUE(first.Says("Joined Default as 6"));
+    EXPECT_TRUE(host->Says("Here is 6"));
+    auto second = std::make_unique<Player>(*this, "second");
+    ASSERT_TRUE(second->Says("Joined Default as 7"));
+    EXPECT_TRUE(first.Says("Here is 7"));
+    EXPECT_TRUE(host->PlaysWith("6") && host->PlaysWith("7") && first.PlaysWith("0"));
+
+    // One is frozen: the others play on, and so does it afterwards.
+    second->Send(SIGSTOP);
+    EXPECT_TRUE(host->PlaysWith("6") && host->PlaysWith("6"));
+    second->Send(SIGCONT);
+    EXPECT_TRUE(second->PlaysWith("0"));
+
+    // One is killed, and comes back as somebody else.
+    second = nullptr;
+    EXPECT_TRUE(host->PlaysWith("6"));
+    EXPECT_TRUE(first.Says("Gone is 7"));
+    second = std::make_unique<Player>(*this, "second");
+    EXPECT_TRUE(second->Says("Joined Default as 8"));
+    EXPECT_TRUE(host->PlaysWith("8"));
+
+    host->Send(SIGTERM);
+    EXPECT_TRUE(first.Says("Gone is 0"));
+    EXPECT_TRUE(first.Says("Alone"));
+}
+
+}  // namespace Corvane

@@ -1,0 +1,526 @@
+#include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <optional>
+#include <random>
+
+#include "ClientCore/Network/QMBIN/QMBINHost.h"
+#include "EngineCore/LowLevel/Core/Crc32.h"
+#include "tests/Support/AITest.h"
+#include "tests/Support/LogCapture.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+/// Another player, or whoever pretends to be one, who says just what a test wants.
+class Stranger {
+public:
+    struct Frame : QMBINFrame {
+        Bytes content;
+    };
+
+    explicit Stranger(int socket) : m_socket(socket) {}
+    /// Connects from an address of its own in the device's loopback network.
+    explicit Stranger(uint16_t port, uint8_t device = 1) : m_socket(socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in address = {AF_INET, 0, {htonl(0x7F000000 | device)}, {}};
+        EXPECT_EQ(bind(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+        address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+        EXPECT_EQ(connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+    }
+    Stranger(Stranger&& other) noexcept
+        : m_socket(std::exchange(other.m_socket, -1)), m_input(std::move(other.m_input)) {}
+    ~Stranger() {
+        if (m_socket >= 0) close(m_socket);
+    }
+
+    void Send(QMBINFrame::Kind kind, uint32_t sender, uint32_t target, const Bytes& payload = {}) const {
+        Bytes bytes;
+        QMBINFrame{kind, sender, target, payload}.AppendTo(bytes);
+        SendBytes(bytes);
+    }
+    void SendBytes(const Bytes& bytes) const {
+        send(m_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    }
+    /// The next frame that has come.
+    std::optional<Frame> Read() {
+        uint8_t bytes[4096];
+        ssize_t size;
+        while ((size = recv(m_socket, bytes, sizeof(bytes), MSG_DONTWAIT)) > 0)
+            m_input.insert(m_input.end(), bytes, bytes + size);
+        m_isClosed = size == 0 || (errno != EAGAIN && errno != EWOULDBLOCK);
+        Frame frame;
+        if (frame.QMBINFrame::Read(m_input) != QMBINFrame::kComplete) return {};
+        frame.content.assign(frame.payload.begin(), frame.payload.end());
+        frame.payload = {};
+        m_input.erase(m_input.begin(), m_input.begin() + ptrdiff_t(17 + frame.content.size()));
+        return frame;
+    }
+    bool IsClosed() {
+        while (Read())
+            ;
+        return m_isClosed;
+    }
+
+private:
+    int m_socket;
+    Bytes m_input;
+    bool m_isClosed = false;
+};
+
+Bytes ToBytes(const CommandBuffer& buffer) {
+    return {buffer.GetData(), buffer.GetData() + buffer.GetSize()};
+}
+
+Bytes ToBytes(uint32_t number) {
+    CommandBuffer buffer;
+    buffer.Write_uint32(number);
+    return ToBytes(buffer);
+}
+
+/// An event of a user's model "Main", or of a scene's users.
+Bytes MakeEvent(const char* handler, uint32_t target, uint8_t kind = MessageManager::kUserEvent) {
+    CommandBuffer record;
+    record.Write_uint16(0);
+    record.Write_uint8(kind);
+    record.Write_uint32(target);
+    record.Write_string("Main");
+    record.Write_uint8(1);
+    record.Write_uint8(9);
+    record.Write_string(handler);
+    const uint16_t size = uint16_t(record.GetSize() - 2);
+    record.WriteDataAt(sizeof(size), &size, 0);
+    return ToBytes(record);
+}
+
+class QMBINConnectionManagerTest : public Testing::AITest {
+protected:
+    QMBINConnectionManagerTest() {
+        m_game->GetContent().playerMainAIModels = {"Main"};
+        m_game->GetContent().sessionKey = 77;
+        m_manager.SetGame(m_game);
+        m_game->Run();
+        NetworkManager::SetPeerCreator(QMBINConnectionManager::Create);
+        m_network = std::make_unique<NetworkManager>(m_manager);
+    }
+
+    /// On a port that nobody uses.
+    uint16_t CreateHost() {
+        uint16_t port = uint16_t(20000 + getpid() % 10000);
+        do Kernel::GetInstance()->NetworkCreateHost(++port);
+        while (GetInfos().currentServerStatus != 2 && port < 32000);
+        return port;
+    }
+    NetworkInfos& GetInfos() { return *Kernel::GetInstance()->GetNetworkInfos(); }
+
+    void RunFrame() {
+        m_network->RunOneFrame();
+        m_game->RunOneFrame();
+        m_trace += TakeTrace() + ' ';
+    }
+    /// Runs frames until something has happened.
+    template <typename Condition>
+    bool RunUntil(Condition condition) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        while (!condition()) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            RunFrame();
+            Thread::Sleep(1);
+        }
+        return true;
+    }
+    /// Waits for a system message.
+    std::optional<Stranger::Frame> Expect(Stranger& peer, uint32_t command, uint32_t userID) {
+        std::optional<Stranger::Frame> frame;
+        EXPECT_TRUE(RunUntil([&] {
+            do frame = peer.Read();
+            while (frame && (frame->target != command || frame->sender != userID));
+            return frame.has_value();
+        })) << command
+            << " about " << userID;
+        return frame;
+    }
+    /// Waits for a message, and gives its sender.
+    int ExpectEvent(Stranger& peer, uint32_t target) {
+        std::optional<Stranger::Frame> frame;
+        EXPECT_TRUE(RunUntil([&] {
+            do frame = peer.Read();
+            while (frame && !frame->IsMessage());
+            return frame.has_value();
+        }));
+        EXPECT_TRUE(frame && frame->target == target);
+        return frame ? int(frame->sender) : -1;
+    }
+    bool HearsEvent(const char* name) {
+        const bool hears = RunUntil([&] { return m_trace.find(name) != std::string::npos; });
+        m_trace.clear();
+        return hears;
+    }
+
+    /// As a player who joins.
+    Stranger Join(uint16_t port, uint32_t expectedID, uint32_t ownID = 0, uint8_t device = 1) {
+        Stranger peer(port, device);
+        peer.Send(QMBINFrame::kSystem, ownID, QMBINFrame::kConnect, ToBytes(77u));
+        Expect(peer, QMBINFrame::kConnect, expectedID);
+        peer.Send(QMBINFrame::kSystem, expectedID, QMBINFrame::kJoin, ToBytes(77u));
+        Expect(peer, QMBINFrame::kJoin, expectedID);
+        return peer;
+    }
+
+    const Ref<AIModel> m_model =
+        CreateModel("Main", {}, {"onHit", "onSay", "onUserEnterSession", "onUserLeaveSession"});
+    GameManager m_manager;
+    std::unique_ptr<NetworkManager> m_network;
+    std::string m_trace;
+};
+
+}  // namespace
+
+TEST_F(QMBINConnectionManagerTest, HostsASession) {
+    const uint16_t port = CreateHost();
+    EXPECT_EQ(GetInfos().currentSessionStatus, 2u);
+    Stranger first(port);
+    first.Send(QMBINFrame::kSystem, 0, QMBINFrame::kConnect, ToBytes(77u));
+    const std::optional<Stranger::Frame> reply = Expect(first, QMBINFrame::kConnect, 6);
+    CommandBuffer expected;
+    expected.Write_uint32(1);
+    expected.Write_string("Default");
+    expected.Write_uint32(2);
+    expected.Write_uint8('U');
+    expected.Write_uint32(6);
+    EXPECT_EQ(reply->content, ToBytes(expected));
+    first.Send(QMBINFrame::kSystem, 6, QMBINFrame::kJoin, ToBytes(77u));
+    Expect(first, QMBINFrame::kNoScene, 0);
+    EXPECT_TRUE(HearsEvent("onUserEnterSession"));
+    ASSERT_TRUE(m_game->GetPlayer(6));
+
+    Stranger second = Join(port, 7);
+    Expect(first, QMBINFrame::kJoin, 7);
+    second.Send(QMBINFrame::kSystem, 7, QMBINFrame::kScene, ToBytes(123u));
+    EXPECT_EQ(Expect(first, QMBINFrame::kScene, 7)->content, ToBytes(123u));
+    EXPECT_EQ(m_game->GetPlayer(7)->GetCurrentSceneID(), 123u);
+
+    // Events go to the host, to one user, and to those in a scene. Nobody speaks for others.
+    second.Send(QMBINFrame::kUserMessage, 7, 0, MakeEvent("onHit", 0));
+    EXPECT_TRUE(HearsEvent("onHit"));
+    second.Send(QMBINFrame::kUserMessage, 0, 6, MakeEvent("onHit", 6));
+    EXPECT_EQ(ExpectEvent(first, 6), 7);
+    first.Send(QMBINFrame::kSceneMessage, 7, 123, MakeEvent("onHit", 123, MessageManager::kSceneUsersEvent));
+    EXPECT_EQ(ExpectEvent(second, 7), 6);
+    MessageManager& messages = *m_game->GetMessageManager();
+    messages.PushMessageArgument("onSay");
+    messages.SendAIMessage(m_game->GetPlayer(6), "Main", MessageManager::kUserEvent);
+    EXPECT_EQ(ExpectEvent(first, 6), 0);
+    // A server's own event is one for the user at this device.
+    messages.PushMessageArgument("onSay");
+    messages.SendAIMessage(GetInfos().currentServer, "Main");
+    EXPECT_TRUE(HearsEvent("onSay"));
+
+    second.Send(QMBINFrame::kSystem, 7, QMBINFrame::kLeave);
+    Expect(first, QMBINFrame::kLeave, 7);
+    EXPECT_TRUE(HearsEvent("onUserLeaveSession"));
+    EXPECT_FALSE(m_game->GetPlayer(7));
+
+    Kernel::GetInstance()->NetworkCreateHost(0);
+    Expect(first, QMBINFrame::kDisconnect, 0);
+    EXPECT_EQ(GetInfos().currentServer, 0u);
+    EXPECT_FALSE(m_game->GetPlayer(6));
+}
+
+TEST_F(QMBINConnectionManagerTest, AdmitsOnlyPlayersOfTheGame) {
+    const uint16_t port = CreateHost();
+    Stranger member = Join(port, 6);
+    Stranger stranger(port);
+    stranger.Send(QMBINFrame::kUserMessage, 0, 0, MakeEvent("onHit", 0));
+    stranger.Send(QMBINFrame::kUserMessage, 6, 6, MakeEvent("onHit", 6));
+    stranger.Send(QMBINFrame::kSystem, 6, QMBINFrame::kLeave);
+    stranger.Send(QMBINFrame::kSystem, 0, QMBINFrame::kConnect, ToBytes(78u));
+    stranger.Send(QMBINFrame::kSystem, 9, QMBINFrame::kJoin, ToBytes(78u));
+    // A search asks like this.
+    stranger.Send(QMBINFrame::kSystem, 0, QMBINFrame::kPing);
+    Expect(stranger, QMBINFrame::kPong, 0);
+    EXPECT_EQ(m_trace.find("onHit"), std::string::npos);
+    EXPECT_FALSE(m_game->GetPlayer(9));
+    EXPECT_TRUE(m_game->GetPlayer(6));
+    member.Send(QMBINFrame::kSystem, 6, QMBINFrame::kPing);
+    Expect(member, QMBINFrame::kPong, 6);
+}
+
+TEST_F(QMBINConnectionManagerTest, KnowsWhoComesBack) {
+    const uint16_t port = CreateHost();
+    auto first = std::make_unique<Stranger>(Join(port, 6));
+    // Another device, and one behind the same router while the user is there.
+    Stranger other = Join(port, 7, 6, 2);
+    Stranger neighbour = Join(port, 8, 6);
+    // A server knows this one.
+    Stranger known = Join(port, 100, 100);
+    first.reset();
+    RunUntil([&, end = std::chrono::steady_clock::now() + std::chrono::seconds(1)] {
+        return std::chrono::steady_clock::now() > end;
+    });
+    EXPECT_TRUE(m_game->GetPlayer(6));
+    Stranger again = Join(port, 6, 6);
+    again.Send(QMBINFrame::kUserMessage, 6, 100, MakeEvent("onHit", 100));
+    EXPECT_EQ(ExpectEvent(known, 100), 6);
+}
+
+TEST_F(QMBINConnectionManagerTest, SurvivesLiars) {
+    const uint16_t port = CreateHost();
+    Stranger honest = Join(port, 6);
+    Stranger liar = Join(port, 7);
+    // A length that would never end, a record that would swallow the next, and a variable.
+    Bytes record = MakeEvent("onHit", 0);
+    record[0] += 100;
+    liar.Send(QMBINFrame::kUserMessage, 7, 0, record);
+    liar.Send(QMBINFrame::kUserMessage, 7, 0, MakeEvent("onHit", 0, MessageManager::kUserVariableSet));
+    honest.Send(QMBINFrame::kUserMessage, 6, 0, MakeEvent("onSay", 0));
+    EXPECT_TRUE(HearsEvent("onSay"));
+    const Bytes endless = {'S', 'M', 'N', '3', 'M', 0xEF, 0xFF, 0xFF, 0xFF, 7, 0, 0, 0, 6, 0, 0, 0};
+    liar.SendBytes(endless);
+    EXPECT_TRUE(RunUntil([&] { return liar.IsClosed(); }));
+
+    std::mt19937 random(1);
+    for (int i = 0; i < 100; ++i) {
+        Stranger peer(port);
+        if (i % 2) peer.Send(QMBINFrame::kSystem, 0, QMBINFrame::kConnect, ToBytes(77u));
+        for (int j = 0; j < 50; ++j) {
+            const char kinds[] = "MBCNSSSS";
+            Bytes payload = random() % 2 ? MakeEvent("onHit", random() % 12) : Bytes(random() % 30);
+            if (random() % 4 == 0 && !payload.empty()) payload[random() % payload.size()] = uint8_t(random());
+            peer.Send(QMBINFrame::Kind(kinds[random() % 8]), random() % 12,
+                      random() % 2 ? random() % 12 : 1u << random() % 11, payload);
+        }
+        RunFrame();
+    }
+    honest.Send(QMBINFrame::kUserMessage, 6, 0, MakeEvent("onSay", 0));
+    EXPECT_TRUE(HearsEvent("onSay"));
+}
+
+/// Scripts choose, join, host and leave in any order, with others there or not.
+TEST_F(QMBINConnectionManagerTest, TakesRequestsInAnyOrder) {
+    std::mt19937 random(1);
+    NetworkInfos& infos = GetInfos();
+    const uint16_t port = CreateHost();
+    const String names[] = {"", String().Format("127.0.0.1:%d", port), "127.0.0.1:1", ":", "localhost:1"};
+    std::vector<Stranger> others;
+    for (int i = 0; i < 400; ++i) {
+        const auto choose = [&](uint32_t& current, uint32_t& status, const String& name) {
+            current = Crc32::Compute(name.GetText());
+            status = 1;
+        };
+        switch (random() % 7) {
+            case 0:
+                Kernel::GetInstance()->NetworkCreateHost(random() % 2 ? port : 0);
+                break;
+            case 1: {
+                const String& name = names[random() % std::size(names)];
+                if (!name.IsEmpty()) infos.servers.Add(Crc32::Compute(name.GetText()), {name, {}, 0, {}});
+                choose(infos.currentServer, infos.currentServerStatus, name);
+                break;
+            }
+            case 2:
+                choose(infos.currentSession, infos.currentSessionStatus, random() % 2 ? "Default" : "");
+                break;
+            case 3:
+                if (random() % 4 == 0) Kernel::GetInstance()->NetworkDisconnect();
+                break;
+            case 4:
+                m_manager.SetLocalUserID(random() % 8);
+                break;
+            case 5:
+                if (infos.currentServerStatus == 2 && others.size() < 20) {
+                    others.emplace_back(port);
+                    others.back().Send(QMBINFrame::kSystem, random() % 8, QMBINFrame::kConnect, ToBytes(77u));
+                    others.back().Send(QMBINFrame::kSystem, 0, QMBINFrame::kJoin);
+                }
+                break;
+            case 6:
+                others.clear();
+                break;
+        }
+        m_game->GetMessageManager()->PushMessageArgument("onHit");
+        m_game->GetMessageManager()->SendAIMessage(random() % 8, "Main");
+        RunFrame();
+    }
+    others.clear();
+    Kernel::GetInstance()->NetworkDisconnect();
+    RunFrame();
+    EXPECT_EQ(infos.currentServerStatus, 0u);
+    EXPECT_EQ(m_game->GetPlayers().GetCount(), 1u);
+}
+
+TEST_F(QMBINConnectionManagerTest, DropsWhoTakesNothing) {
+    const uint16_t port = CreateHost();
+    Stranger talker = Join(port, 6);
+    Stranger sleeper = Join(port, 7);
+    Bytes record = MakeEvent("onHit", 7);
+    record.resize(2 + 0xEA60);
+    record[0] = 0x60;
+    record[1] = 0xEA;
+    Testing::LogCapture log;
+    EXPECT_TRUE(RunUntil([&] {
+        talker.Send(QMBINFrame::kUserMessage, 6, 7, record);
+        const auto lines = log.Take();
+        return std::ranges::any_of(lines, [](const Testing::LogCapture::Line& line) {
+            return line.second == "A player takes no messages any more";
+        });
+    }));
+    // Who wakes up sees that the link is gone, and may come back.
+    EXPECT_TRUE(RunUntil([&] { return sleeper.IsClosed(); }));
+    Join(port, 7, 7);
+}
+
+TEST_F(QMBINConnectionManagerTest, CarriesVoices) {
+    std::string heard;
+    m_manager.SetVoicePlayer([&](GameUser& user, const GameManager::Voice& voice) {
+        heard += std::to_string(user.id) + ":" + std::string(voice.samples.begin(), voice.samples.end()) +
+                 " " + std::to_string(voice.frequency) + "x" + std::to_string(voice.channelCount);
+    });
+    const uint16_t port = CreateHost();
+    Stranger listener = Join(port, 6);
+    Stranger speaker = Join(port, 7);
+    CommandBuffer targets;
+    for (const uint32_t number : {0u, 2u, 0u, 6u}) targets.Write_uint32(number);
+    speaker.Send(QMBINFrame::kSystem, 7, QMBINFrame::kVoiceTargets, ToBytes(targets));
+    speaker.Send(QMBINFrame::kSystem, 7, QMBINFrame::kPing);
+    Expect(speaker, QMBINFrame::kPong, 7);
+
+    // Voices have a connection of their own. It needs the user's address.
+    const Bytes voice = {2, 0, 0, 0, 0x40, 0x1F, 1, 0, 'h', 'i'};
+    Stranger thief(port, 2);
+    thief.Send(QMBINFrame::kVoice, 7, 0, voice);
+    Stranger voiceLink(port);
+    voiceLink.Send(QMBINFrame::kVoice, 7, 0, voice);
+    std::optional<Stranger::Frame> frame;
+    EXPECT_TRUE(RunUntil([&] {
+        do frame = listener.Read();
+        while (frame && frame->kind != QMBINFrame::kVoice);
+        return frame && !heard.empty();
+    }));
+    EXPECT_EQ(frame->content, voice);
+    EXPECT_EQ(frame->sender, 7u);
+    EXPECT_EQ(heard, "7:hi 8000x1");
+
+    // The host's own voice goes where the listener's voices come from.
+    m_game->GetCurrentPlayer()->AddUserToSoundDiffusionList(7);
+    const Bytes samples = {'o', 'h'};
+    m_manager.SendVoice({samples, 8000, 1});
+    EXPECT_TRUE(RunUntil([&] { return (frame = voiceLink.Read()).has_value(); }));
+    EXPECT_EQ(frame->kind, QMBINFrame::kVoice);
+    EXPECT_EQ(frame->sender, 0u);
+}
+
+/// The other side: this player is the client of a server.
+TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
+    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+    sockaddr_in address = {AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    socklen_t size = sizeof(address);
+    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    ASSERT_EQ(listen(listener, 1), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    const auto accept = [&] {
+        int peer = -1;
+        EXPECT_TRUE(RunUntil([&] { return (peer = ::accept(listener, nullptr, nullptr)) >= 0; }));
+        return Stranger(peer);
+    };
+    const auto listSessions = [](std::initializer_list<std::pair<const char*, uint32_t>> sessions) {
+        CommandBuffer payload;
+        payload.Write_uint32(uint32_t(sessions.size()));
+        for (const auto& [name, userCount] : sessions) {
+            payload.Write_string(name);
+            payload.Write_uint32(userCount);
+        }
+        payload.Write_uint8('U');
+        payload.Write_uint32(20);
+        return ToBytes(payload);
+    };
+
+    NetworkInfos& infos = GetInfos();
+    const String name = String().Format("127.0.0.1:%d", ntohs(address.sin_port));
+    infos.currentServer = Crc32::Compute(name.GetText());
+    infos.servers.Add(infos.currentServer, {name, {}, 0, {}});
+    infos.currentServerStatus = 1;
+    Stranger server = accept();
+    EXPECT_EQ(Expect(server, QMBINFrame::kConnect, 0)->content, ToBytes(77u));
+    // Whatever a list claims to hold, it ends where it ends.
+    server.Send(QMBINFrame::kSystem, 20, QMBINFrame::kConnect, {255, 255, 255, 255, 255, 255, 255, 255});
+    server.Send(QMBINFrame::kSystem, 20, QMBINFrame::kConnect,
+                listSessions({{"Day", 3}, {"Night", 4}, {"Day", 5}}));
+    EXPECT_TRUE(RunUntil([&] { return infos.GetCurrentServer()->sessions.GetCount() == 2; }));
+    const uint32_t day = Crc32::Compute("Day");
+    EXPECT_EQ(infos.GetCurrentServer()->sessions.Get(day)->userCount, 3u);
+    EXPECT_EQ(m_game->GetCurrentPlayerID(), 20u);
+    Expect(server, QMBINFrame::kPing, 20);
+    server.Send(QMBINFrame::kSystem, 20, QMBINFrame::kPong);
+    EXPECT_TRUE(RunUntil([&] { return infos.lastPingDelay > 0; }));
+    EXPECT_EQ(infos.averagePingDelay, infos.lastPingDelay / 2);
+
+    EXPECT_EQ(infos.currentServerStatus, 2u);
+    infos.currentSession = day;
+    infos.currentSessionStatus = 1;
+    CommandBuffer join;
+    join.Write_uint32(77);
+    join.Write_string("Day");
+    EXPECT_EQ(Expect(server, QMBINFrame::kJoin, 20)->content, ToBytes(join));
+    server.Send(QMBINFrame::kSystem, 20, QMBINFrame::kJoin);
+    server.Send(QMBINFrame::kSystem, 0, QMBINFrame::kScene, ToBytes(5u));
+    EXPECT_TRUE(RunUntil([&] { return infos.currentSessionStatus == 2 && m_game->GetPlayer(0); }));
+
+    // A lost link comes back, and with it the user and the session.
+    { const Stranger lost = std::move(server); }
+    Stranger again = accept();
+    Expect(again, QMBINFrame::kConnect, 20);
+    Expect(again, QMBINFrame::kJoin, 20);
+    EXPECT_TRUE(m_game->GetPlayer(0));
+    again.Send(QMBINFrame::kUserMessage, 0, 20, MakeEvent("onHit", 7));
+    EXPECT_TRUE(HearsEvent("onHit"));
+
+    again.Send(QMBINFrame::kSystem, 20, QMBINFrame::kDisconnect);
+    EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 0; }));
+    EXPECT_FALSE(m_game->GetPlayer(0));
+    close(listener);
+
+    // Nobody is there any more.
+    infos.currentServer = Crc32::Compute(name.GetText());
+    infos.currentServerStatus = 1;
+    RunFrame();
+    EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 0; }));
+}
+
+TEST(LANSearchTest, AsksTheNeighbours) {
+    const std::vector<LANSearch::Address> neighbours = LANSearch::GetNeighbours(0xC0A80114);
+    ASSERT_EQ(neighbours.size(), 245u);
+    EXPECT_EQ(neighbours[0], 0xC0A80101);
+    EXPECT_EQ(neighbours[125], 0xC0A8017E);
+    EXPECT_EQ(neighbours[126], 0xC0A80180);
+    EXPECT_EQ(neighbours.back(), 0xC0A801F6);
+    for (const LANSearch::Address address : {0x08080808u, 0xAC0F0001u, 0xAC200001u, 0xC0A90001u})
+        EXPECT_TRUE(LANSearch::GetNeighbours(address).empty());
+    EXPECT_FALSE(LANSearch::GetNeighbours(0xAC1F0001).empty());
+    EXPECT_FALSE(LANSearch::GetNeighbours(0x0A000001).empty());
+}
+
+TEST_F(QMBINConnectionManagerTest, IsFoundInTheNetwork) {
+    const uint16_t port = CreateHost();
+    LANSearch search(m_network->GetWorker(), port, {0x7F000001, 0x7F000002, 0x7F000003});
+    std::vector<LANSearch::Address> hosts;
+    EXPECT_TRUE(RunUntil([&] {
+        const bool isFinished = search.IsFinished();
+        for (const LANSearch::Address host : search.TakeHosts()) hosts.push_back(host);
+        return isFinished;
+    }));
+    EXPECT_EQ(hosts.size(), 3u);
+    LANSearch nobody(m_network->GetWorker(), 1, {0x7F000001});
+    EXPECT_TRUE(RunUntil([&] { return nobody.IsFinished(); }));
+    EXPECT_TRUE(nobody.TakeHosts().empty());
+}
+
+}  // namespace Corvane::ClientCore
