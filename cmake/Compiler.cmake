@@ -9,6 +9,11 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+# Every kind of processor computes the same. Those that can fuse a multiplication with an addition would round
+# otherwise.
+if(NOT CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
+    add_compile_options(-ffp-contract=off)
+endif()
 
 if(NOT CMAKE_BUILD_TYPE)
     if(CORVANE_SANITIZE)

@@ -62,6 +62,12 @@ function(corvane_prepare_lua)
     corvane_edit("${config}" "#define LUA_NUMBER_SCAN\t\t\"%lf\"" "#define LUA_NUMBER_SCAN\t\t\"%f\"")
     corvane_edit("${config}" "#define LUA_NUMBER_FMT\t\t\"%.14g\"" "#define LUA_NUMBER_FMT\t\t\"%g\"")
     corvane_edit("${config}" "strtod((s), (p))" "strtof((s), (p))")
+    # The same on every processor: some give the lowest integer for a number that is too high.
+    corvane_edit("${config}" "((i)=(lua_Integer)(d))"
+        "((i)=(d)>=0x1p63f?PTRDIFF_MAX:(d)>=-0x1p63f?(lua_Integer)(d):PTRDIFF_MIN)")
+    corvane_edit("${config}" "#include <limits.h>" "#include <limits.h>\n#include <stdint.h>")
+    # A function may give all elements of a long table.
+    corvane_edit("${config}" "#define LUAI_MAXCSTACK\t8000" "#define LUAI_MAXCSTACK\t1000000")
     # Error positions have room for long script names.
     corvane_edit("${config}" "#define LUA_IDSIZE\t60" "#define LUA_IDSIZE\t255")
     # The length of a table is what its field "n" says, as in Lua 5.0: `unpack(arg)` keeps trailing nils.

@@ -2,20 +2,44 @@
 
 #include <SDL.h>
 
+#include <csignal>
 #include <utility>
 
 #include "ClientCore/Engine/ClientEngine.h"
 
 namespace Corvane {
 
+namespace {
+
+/// By which the system, or a user at a terminal, ends a program.
+constexpr int kSignals[] = {SIGINT, SIGTERM};
+volatile std::sig_atomic_t s_isAskedToEnd = 0;
+
+void NoteSignal(int) {
+    s_isAskedToEnd = 1;
+}
+
+/// Leaves those alone that somebody else listens to.
+void ReplaceSignalHandler(void (*old)(int), void (*handler)(int)) {
+    for (const int signal : kSignals) {
+        struct sigaction action;
+        if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler == old)
+            std::signal(signal, handler);
+    }
+}
+
+}  // namespace
+
 PlayerWindow::PlayerWindow(ClientCore::ClientEngine& client, std::unique_ptr<Host::Window> window)
     : m_client(client), m_window(std::move(window)) {
     // A watch sees every event, whoever takes it from the queue.
     SDL_AddEventWatch(NoteEvent, this);
+    ReplaceSignalHandler(SIG_DFL, NoteSignal);
     Update();
 }
 
 PlayerWindow::~PlayerWindow() {
+    ReplaceSignalHandler(NoteSignal, SIG_DFL);
     SDL_DelEventWatch(NoteEvent, this);
 }
 
@@ -23,6 +47,8 @@ void PlayerWindow::Update() {
     // The devices have seen the window's events as they came. The others are the program's, if it takes them.
     SDL_FilterEvents(IsStillWanted, this);
     SDL_PumpEvents();
+    if (s_isAskedToEnd) m_isClosed = true;
+    s_isAskedToEnd = 0;
     if (std::exchange(m_isClosed, false)) m_client.Stop();
     if (std::exchange(m_isPaused, m_isMinimized) != m_isMinimized)
         m_client.Pause(m_isMinimized, ClientCore::ClientEngine::kMinimizedWindow);

@@ -2,6 +2,8 @@
 
 #include <SDL.h>
 
+#include <filesystem>
+
 #include "ClientCore/Engine/ClientEngine.h"
 #include "ClientCore/Network/NetworkManager.h"
 #include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
@@ -11,6 +13,7 @@
 #include "EngineCore/LowLevel/Movie/MOVPlayer.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 #include "EngineCore/LowLevel/Video/VIDDevice.h"
+#include "Platform/EngineScope.h"
 #include "Platform/PlayerWindow.h"
 
 using namespace Corvane;
@@ -65,6 +68,13 @@ GFXPixelMap* GetPixelMap(const char* name) {
 
 bool VRNClient_Init(const char* dataPath) {
     if (s_client) return false;
+    // SDL would keep a program from ending that doesn't read its events. The player's window has its own way.
+    SDL_SetHintWithPriority(SDL_HINT_NO_SIGNAL_HANDLERS, "1", SDL_HINT_DEFAULT);
+    const EngineScope scope;
+    // The program may go to another folder later.
+    std::error_code error;
+    const std::filesystem::path folder =
+        std::filesystem::absolute(dataPath && *dataPath ? dataPath : "./", error);
     Kernel::SetDeviceCreator(Kernel::kInputDevice, INPDevice::Create);
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, SNDDevice::Create);
     Kernel::SetDeviceCreator(Kernel::kMoviePlayer, MOVPlayer::Create);
@@ -72,13 +82,17 @@ bool VRNClient_Init(const char* dataPath) {
     ClientEngine::SetNetworkCreator(NetworkManager::Create);
     NetworkManager::SetPeerCreator(QMBINConnectionManager::Create);
     auto client = std::make_unique<ClientEngine>();
-    if (client->Init(dataPath)) s_client = client.release();
+    if (client->Init(error ? dataPath : folder.c_str())) s_client = client.release();
     return s_client != nullptr;
 }
 
 void VRNClient_Shutdown() {
     // The window's context must outlive what the engine has made in it.
-    if (s_client) s_client->Shutdown();
+    if (s_client) {
+        const EngineScope scope;
+        s_client->Shutdown();
+    }
+    EngineScope::ForgetContext();
     delete std::exchange(s_window, nullptr);
     delete std::exchange(s_client, nullptr);
     Log::SetCallback(nullptr);
@@ -86,17 +100,29 @@ void VRNClient_Shutdown() {
 
 bool VRNClient_OpenWindow(const char* title, int width, int height) {
     if (!s_client || s_window) return false;
+    const Surroundings host = Surroundings::Get();
     std::unique_ptr<Host::Window> window = Host::Window::Open(title, width, height);
     if (!window) {
         s_client->Fail(MessageTable::kNoWindow, SDL_GetError());
         return false;
     }
+    EngineScope::TakeContext();
     s_window = new PlayerWindow(*s_client, std::move(window));
+    if (host.context) host.Apply();
     return true;
 }
 
 void VRNClient_SetGraphicContainer(void* container, int left, int top, int right, int bottom) {
-    if (s_client) s_client->SetGraphicContainer({container, left, top, right, bottom});
+    if (!s_client) return;
+    if (EngineScope::IsNew(container)) {
+        // What the engine has made in the old context can't follow.
+        const EngineScope scope;
+        s_client->SetGraphicContainer({});
+    }
+    if (!container) return EngineScope::ForgetContext();
+    if (EngineScope::IsNew(container)) EngineScope::TakeContext();
+    const EngineScope scope;
+    s_client->SetGraphicContainer({container, left, top, right, bottom});
 }
 
 void VRNClient_SetInputContainer(void* container, int left, int top, int right, int bottom) {
@@ -112,10 +138,12 @@ void VRNClient_SetClientType(int type) {
 }
 
 bool VRNClient_SetOption(const char* name, const char* value) {
+    const EngineScope scope;
     return s_client && s_client->SetOption(name, value);
 }
 
 void VRNClient_SetGameOption(unsigned option, unsigned value) {
+    const EngineScope scope;
     if (s_client) s_client->SetGameOption(option, value);
 }
 
@@ -125,6 +153,7 @@ void VRNClient_SetOpenURLCallback(VRNClient_OpenURLCallback callback, void* user
     openURL = nullptr;
     if (!callback) return;
     openURL = [=](const String& url, const String& target) {
+        const HostScope scope;
         callback(url.GetText(), target.GetText(), userData);
     };
 }
@@ -135,13 +164,26 @@ void VRNClient_SetOverlayMovieCallbacks(VRNClient_PlayOverlayMovieCallback play,
     ClientEngine::HostCallbacks& callbacks = s_client->GetHostCallbacks();
     callbacks.playOverlayMovie = nullptr;
     callbacks.stopOverlayMovie = nullptr;
-    if (play) callbacks.playOverlayMovie = [=](const String& path) { return play(path.GetText(), userData); };
-    if (stop) callbacks.stopOverlayMovie = [=] { stop(userData); };
+    if (play) {
+        callbacks.playOverlayMovie = [=](const String& path) {
+            const HostScope scope;
+            return play(path.GetText(), userData);
+        };
+    }
+    if (stop) {
+        callbacks.stopOverlayMovie = [=] {
+            const HostScope scope;
+            stop(userData);
+        };
+    }
 }
 
 void VRNClient_SetLogCallback(VRNClient_LogCallback callback, void* userData) {
     if (callback)
-        Log::SetCallback([=](int category, const char* text) { callback(category, text, userData); });
+        Log::SetCallback([=](int category, const char* text) {
+            const HostScope scope;
+            callback(category, text, userData);
+        });
     else
         Log::SetCallback(nullptr);
 }
@@ -152,6 +194,7 @@ void VRNClient_LoadPack(const char* packURI, const char* startUpPackURI, const c
 
 bool VRNClient_RunOneFrame() {
     if (!s_client) return false;
+    const EngineScope scope;
     if (s_window) s_window->Update();
     return s_client->RunOneFrame();
 }
@@ -169,6 +212,7 @@ void VRNClient_Stop() {
 }
 
 void VRNClient_Pause(bool paused) {
+    const EngineScope scope;
     if (s_client) s_client->Pause(paused);
 }
 
@@ -185,6 +229,7 @@ void VRNClient_SetEventCallback(const char* aiModel, const char* event, VRNClien
         hook = [=](const GameManager::Arguments& arguments) {
             std::vector<VRNClient_Value> values;
             for (const AIVariable& argument : arguments) values.push_back(ToValue(argument));
+            const HostScope scope;
             return callback(values.data(), unsigned(values.size()), userData);
         };
     }
@@ -200,6 +245,7 @@ bool VRNClient_IsVirtualKeyboardNeeded() {
 }
 
 unsigned char* VRNClient_LockPixelMap(const char* name, unsigned* width, unsigned* height) {
+    const EngineScope scope;
     GFXPixelMap* map = GetPixelMap(name);
     if (!map || !map->Lock()) return nullptr;
     if (width) *width = map->GetWidth();
@@ -208,6 +254,7 @@ unsigned char* VRNClient_LockPixelMap(const char* name, unsigned* width, unsigne
 }
 
 void VRNClient_UnlockPixelMap(const char* name) {
+    const EngineScope scope;
     if (GFXPixelMap* map = GetPixelMap(name)) map->Unlock();
 }
 

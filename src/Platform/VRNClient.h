@@ -43,7 +43,8 @@ VRNCLIENT_API bool VRNClient_OpenWindow(const char* title, int width, int height
 /* For a program with a window of its own. The container is an SDL_Window whose OpenGL ES 2.0 context is
  * current, the rectangle is the game's part of it in pixels, from the upper left corner. To be called again
  * whenever the size changes. Without a container the game runs unseen, and finds no textures to load. Before
- * the context ends, the player must have no container any more; a new one may follow. */
+ * the context ends, the player must have no container any more; a new one may follow. The player draws in
+ * this context whichever is current, and leaves that one current. */
 VRNCLIENT_API void VRNClient_SetGraphicContainer(void* container, int left, int top, int right, int bottom);
 VRNCLIENT_API void VRNClient_SetInputContainer(void* container, int left, int top, int right, int bottom);
 VRNCLIENT_API void VRNClient_SetFullscreen(bool fullscreen);
@@ -97,8 +98,10 @@ VRNCLIENT_API void VRNClient_SetLogCallback(VRNClient_LogCallback callback, void
  * "VRNStartUpOptions.ConfigURI". Both may be null. */
 VRNCLIENT_API void VRNClient_LoadPack(const char* packURI, const char* startUpPackURI,
                                       const char* startUpConfigURI);
-/* Draws the game, and shows it by swapping the window's buffers. False when there is nothing to do but wait:
- * the game is paused, a pack is on its way. A program may sleep for a moment then. */
+/* Shows the game's last picture by swapping the window's buffers, then draws the next one. What a program
+ * draws over it between two calls is seen with it; one that clears the window there wipes it out. False when
+ * there is nothing to do but wait: the game is paused, a pack is on its way. A program may sleep for a moment
+ * then. */
 VRNCLIENT_API bool VRNClient_RunOneFrame(void);
 /* Whether the game has ended, was stopped, or could not start. */
 VRNCLIENT_API bool VRNClient_Stopped(void);

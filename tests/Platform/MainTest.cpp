@@ -48,6 +48,16 @@ TEST_F(MainTest, SaysInOneSentenceWhatIsWrong) {
     EXPECT_EQ(Run(CORVANE_PROGRAM, "a b"), 2);
 }
 
+TEST_F(MainTest, RefusesToPlayUnseen) {
+    const std::string command =
+        "env -u SDL_VIDEODRIVER -u DISPLAY -u WAYLAND_DISPLAY XDG_RUNTIME_DIR=/nowhere '" +
+        std::string(CORVANE_PROGRAM) + "' '" + CORVANE_SAMPLE_PACK + "' 2>'" + (m_folder / "errors") + "'";
+    const int status = std::system(("timeout 60 " + command).c_str());
+    EXPECT_EQ(WEXITSTATUS(status), 1);
+    EXPECT_NE(m_folder.Read("errors").find("There is no display"), std::string::npos)
+        << m_folder.Read("errors");
+}
+
 TEST_F(MainTest, GoesOnWithoutWhatIsDamaged) {
     std::filesystem::copy_file(CORVANE_SAMPLE_PACK, m_folder / "VRNMain.qmk");
     std::string pack = m_folder.Read("VRNMain.qmk");

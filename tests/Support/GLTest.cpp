@@ -16,6 +16,9 @@ namespace {
 Host::Window* OpenWindow(int width, int height) {
     // SDL_VIDEODRIVER in the environment wins: somebody wants to look at the window.
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+    // The software driver has a way to read textures that only some processors take, and that rounds
+    // otherwise.
+    setenv("GALLIVM_PERF", "no_aos_sampling", false);
     // Never closed: the drivers' own clean-up at the program's end may come before ours.
     return Host::Window::Open("Corvane tests", width, height).release();
 }

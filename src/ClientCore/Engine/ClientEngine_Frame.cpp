@@ -11,6 +11,7 @@ bool ClientEngine::RunOneFrame() {
     }
     if (m_stopRequested) {
         if (m_game) m_game->Stop();
+        m_gameManager.WriteEnvironments();
         return false;
     }
 
@@ -21,6 +22,7 @@ bool ClientEngine::RunOneFrame() {
 
     m_gameManager.RunOneFrame();
     m_kernel->RunOneFrame();
+    m_gameManager.WriteEnvironments();
     CheckRendering();
     return m_game->IsRunning() && !m_game->IsPaused();
 }

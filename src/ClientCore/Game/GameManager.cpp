@@ -37,6 +37,7 @@ void PushArgument(MessageManager& messages, const AIVariable& argument) {
 
 void GameManager::SetGame(Game* game) {
     if (m_game) {
+        WriteEnvironments();
         m_game->GetMessageManager()->SetFlushCallback(nullptr);
         m_game->GetHostCallbacks() = {};
         m_users.RemoveAll(true);

@@ -2,11 +2,13 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "ClientCore/Game/GameUser.h"
+#include "ClientCore/Game/SavedEnvironment.h"
 #include "EngineCore/HighLevel/XML/XMLObject.h"
 
 namespace Corvane::ClientCore {
@@ -81,25 +83,41 @@ public:
 
     // Environments. With a pattern, in which '*' stands for any characters, only the variables that it fits.
 
+    /// With a pattern, the variables are kept as they are now and written by `WriteEnvironments`. Never loses
+    /// a file that it can't read: the whole environment moves it aside, single variables are refused.
     bool SaveEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
-                         const char* pattern = nullptr) const;
+                         const char* pattern = nullptr);
     bool LoadEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
-                         const char* pattern = nullptr) const;
+                         const char* pattern = nullptr);
+    /// At the end of each frame: a game may save a hundred variables in one, and the disk is slow.
+    void WriteEnvironments();
     /// Keeps environments, too. Null for none.
     void SetEnvironmentServer(EnvironmentServer* server) { m_environmentServer = server; }
     /// Takes documents; the next frame applies the player environments in them.
     EngineCore::XMLObject& GetEnvironmentXML() { return m_environmentXML; }
 
 private:
+    struct UnwrittenEnvironment {
+        uint32_t userID;
+        EngineCore::String name;
+        /// What was saved of it, if not all.
+        std::set<std::string> patterns;
+        bool isWhole = false;
+        SavedEnvironment content;
+    };
+
     /// Whether the message has left for other players, or a hook has consumed it.
     bool FilterMessage(const uint8_t* record, uint32_t size) const;
     EngineCore::String GetEnvironmentPath(const EngineCore::String& name) const;
+    bool WriteEnvironment(const EngineCore::String& path, const UnwrittenEnvironment& environment);
 
     EngineCore::Game* m_game = nullptr;
     uint32_t m_gameKey = 0;
     uint32_t m_localUserID = 0;
     EngineCore::IntegerHashTable<EngineCore::Ref<GameUser>> m_users;
     EngineCore::String m_savesRoot;
+    /// By file.
+    std::map<std::string, UnwrittenEnvironment> m_unwrittenEnvironments;
     EngineCore::XMLObject m_environmentXML;
     EnvironmentServer* m_environmentServer = nullptr;
     std::vector<std::function<void()>> m_requests;

@@ -30,6 +30,16 @@ bool Unpack(File& file) {
 
 }  // namespace
 
+void SetVariableStatus(GamePlayer& user, const char* pattern, VariableStatus status) {
+    GamePlayer::Environment& variables = user.GetEnvironment();
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        AIVariable& variable = variables.GetValueAt(i);
+        const bool isEmpty = variable.GetType() == AIVariable::kNil;
+        if (variables.GetKeyAt(i).Match(pattern))
+            variable.SetStatus(status == kReady && isEmpty ? kNone : status);
+    }
+}
+
 bool SavedEnvironment::Save(const String& path) const {
     File file;
     file.OpenForSave(path);

@@ -4,6 +4,11 @@
 
 namespace Corvane::ClientCore {
 
+/// What scripts are told of a variable.
+enum VariableStatus : uint16_t { kReady, kNone, kLoading, kSaving };
+/// Of the variables that fit the pattern. None without a value is ready.
+void SetVariableStatus(EngineCore::GamePlayer& user, const char* pattern, VariableStatus status);
+
 /// A user's environment as a file keeps it.
 ///
 /// The file: "CVEN", u32 version, u32 size of the content, and the content as a compressed block, which has a

@@ -11,21 +11,8 @@ using namespace EngineCore;
 
 namespace {
 
-enum VariableStatus : uint16_t { kReady, kNone, kLoading, kSaving };
-
 String GetMark(const String& path) {
     return path + ".unsent";
-}
-
-/// Of the variables that fit the pattern. None without a value is ready.
-void SetStatus(GamePlayer& user, const char* pattern, VariableStatus status) {
-    GamePlayer::Environment& variables = user.GetEnvironment();
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        AIVariable& variable = variables.GetValueAt(i);
-        const bool isEmpty = variable.GetType() == AIVariable::kNil;
-        if (variables.GetKeyAt(i).Match(pattern))
-            variable.SetStatus(status == kReady && isEmpty ? kNone : status);
-    }
 }
 
 }  // namespace
@@ -61,12 +48,12 @@ void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePla
         HTTPRequest::CreateDataPostRequest(m_network.BuildValidUrl(infos.environmentURL));
     request->AddPostValue("VE", xml);
     const std::string fittingNames = pattern ? pattern : "*";
-    SetStatus(user, fittingNames.c_str(), kSaving);
+    SetVariableStatus(user, fittingNames.c_str(), kSaving);
     request->SetCallback([=, this, userID = user.GetID()](HTTPRequest& ended) {
         const bool isSaved = ended.GetState() == HTTPRequest::kSucceeded;
         if (isSaved) FileUtils::DeleteFile(mark);
         if (GamePlayer* saver = GetUser(userID))
-            SetStatus(*saver, fittingNames.c_str(), isSaved ? kReady : kNone);
+            SetVariableStatus(*saver, fittingNames.c_str(), isSaved ? kReady : kNone);
         if (isSaved) m_network.ProcessXML(ended.GetBody(), nullptr);
         m_saves.erase(path.GetText());
     });
@@ -86,9 +73,9 @@ bool EnvironmentServer::Load(GamePlayer& user, const String& name, const char* p
     const std::string fittingNames = pattern ? pattern : "*";
     // Scripts may wait for one that isn't there yet.
     if (pattern && !String(pattern).Contains("*")) user.AddEnvironmentVariable(pattern);
-    SetStatus(user, fittingNames.c_str(), kLoading);
+    SetVariableStatus(user, fittingNames.c_str(), kLoading);
     request->SetCallback([=, this, userID = user.GetID()](HTTPRequest& ended) {
-        if (GamePlayer* loader = GetUser(userID)) SetStatus(*loader, fittingNames.c_str(), kReady);
+        if (GamePlayer* loader = GetUser(userID)) SetVariableStatus(*loader, fittingNames.c_str(), kReady);
         if (ended.GetState() == HTTPRequest::kSucceeded)
             m_network.ProcessXML(ended.GetBody(), fittingNames.c_str());
     });

@@ -51,7 +51,15 @@ void KeepDriversLoaded() {
 std::unique_ptr<Window> Window::Open(const char* title, int width, int height) {
     // Left alone, SDL keeps the screen awake; that is for the game to ask.
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
+    const bool isFirst = !SDL_WasInit(SDL_INIT_VIDEO);
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return nullptr;
+    // SDL takes this driver where it finds no display, and nobody would ever see the game.
+    if (isFirst && !SDL_GetHint(SDL_HINT_VIDEODRIVER) &&
+        !std::strcmp(SDL_GetCurrentVideoDriver(), "offscreen")) {
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+        SDL_SetError("There is no display");
+        return nullptr;
+    }
 
     // SDL takes the format nearest to the wish, so the best one comes first.
     constexpr BufferBits kWishes[] = {{8, 24, 8}, {8, 16, 8}, {5, 16, 0}};

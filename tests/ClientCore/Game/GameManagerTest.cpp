@@ -146,7 +146,60 @@ TEST_F(GameManagerTest, GivesEachEnvironmentAFileInItsFolder) {
     std::filesystem::directory_iterator files(m_folder / "Saves/Test");
     EXPECT_EQ(size_t(std::distance(files, {})), std::size(names));
     EXPECT_EQ(size_t(std::distance(std::filesystem::directory_iterator(m_folder / "Saves"), {})), 1u);
-    EXPECT_FALSE(m_manager.SaveEnvironment(&GetUser(), std::string(300, 'x').c_str()));
+
+    // Names longer than a file may have.
+    for (const char last : {'a', 'b'}) {
+        const String name = (std::string(300, 'x') + last).c_str();
+        SetNumber("score", float(last));
+        EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), name));
+        SetNumber("score", 0);
+        EXPECT_TRUE(m_manager.LoadEnvironment(&GetUser(), name));
+        EXPECT_EQ(GetNumbers(), "score=" + std::to_string(last) + " ");
+    }
+}
+
+TEST_F(GameManagerTest, WritesSingleVariablesOnceAFrame) {
+    SetNumber("lives", 3);
+    SetNumber("score", 10);
+    GetUser().SetEnvironmentName("One");
+    const auto hasFile = [&] { return std::filesystem::exists(m_folder / "Saves/Test/One.qms"); };
+    const auto getStatus = [&](const char* name) {
+        return GetUser().GetEnvironment().Get(name)->GetStatus();
+    };
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironmentVariable("lives"));
+    // It counts as it is when it is saved.
+    SetNumber("lives", 2);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironmentVariable("score"));
+    EXPECT_FALSE(hasFile());
+    EXPECT_EQ(getStatus("lives"), kSaving);
+    m_manager.WriteEnvironments();
+    EXPECT_TRUE(hasFile());
+    EXPECT_EQ(getStatus("lives"), kReady);
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "lives=3 score=10 ");
+
+    // Nothing is lost when the game ends first.
+    SetNumber("lives", 7);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironmentVariable("lives"));
+    m_manager.SetGame(nullptr);
+    m_manager.SetGame(m_game);
+    SetNumber("lives", 0);
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "lives=7 score=10 ");
+}
+
+TEST_F(GameManagerTest, KeepsEnvironmentsThatItCannotRead) {
+    Testing::LogCapture log;
+    SetNumber("lives", 3);
+    for (const char* kept : {"Saves/Test/One.qms.old", "Saves/Test/One.qms.old2"}) {
+        m_folder.Write("Saves/Test/One.qms", kept);
+        EXPECT_FALSE(m_manager.SaveEnvironment(&GetUser(), "One", "lives"));
+        m_manager.WriteEnvironments();
+        EXPECT_EQ(m_folder.Read("Saves/Test/One.qms"), kept);
+        EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
+        EXPECT_EQ(m_folder.Read(kept), kept);
+        EXPECT_TRUE(m_manager.LoadEnvironment(&GetUser(), "One"));
+    }
 }
 
 TEST_F(GameManagerTest, DamagedEnvironmentsChangeNothing) {

@@ -65,6 +65,7 @@ protected:
     void RunFrame() {
         m_network->RunOneFrame();
         m_gameManager.RunOneFrame();
+        m_gameManager.WriteEnvironments();
     }
     bool RunUntil(const std::function<bool()>& isDone) {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);

@@ -74,6 +74,8 @@ void AIStack::CreateLuaState() {
     m_lua = lua_open(Allocate);
     if (!m_lua) return;
     lua_atpanic(m_lua, Panic);
+    // Each collection goes to its end. In small steps it falls behind a script that joins long texts.
+    lua_gc(m_lua, LUA_GCSETSTEPMUL, 0);
     const bool isComplete = Protect([this](lua_State* lua) {
         OpenBaseLibrary(lua);
         lua_pushliteral(lua, "this");

@@ -19,32 +19,6 @@ constexpr Vector3 kGravity = {0, -9.81f, 0};
 /// Of two shapes, before the best are chosen.
 constexpr int kMostContacts = 256;
 
-// The library's memory. Its blocks begin with their sizes, as it doesn't always know them itself.
-
-constexpr size_t kHeaderSize = alignof(std::max_align_t);
-
-void* AllocateForODE(size_t size) {
-    auto* block = static_cast<char*>(
-        size ? Memory::OptimizedMalloc(kHeaderSize + size, Memory::kDynamics, __FILE__, __LINE__) : nullptr);
-    if (!block) return nullptr;
-    *reinterpret_cast<size_t*>(block) = size;
-    return block + kHeaderSize;
-}
-
-void FreeForODE(void* data, size_t) {
-    if (!data) return;
-    char* block = static_cast<char*>(data) - kHeaderSize;
-    Memory::OptimizedFree(block, kHeaderSize + *reinterpret_cast<size_t*>(block));
-}
-
-void* ReallocateForODE(void* data, size_t oldSize, size_t newSize) {
-    void* newData = AllocateForODE(newSize);
-    if (newSize && !newData) return nullptr;
-    if (data && newData) std::memcpy(newData, data, std::min(oldSize, newSize));
-    FreeForODE(data, oldSize);
-    return newData;
-}
-
 uint32_t s_libraryUsers = 0;
 
 /// Moves those to the front that hold a body best: the deepest one, and then always the one that is farthest
@@ -103,10 +77,8 @@ int RemoveSeams(dContactGeom* contacts, int count, dGeomID mesh) {
 
 SceneDynamicsManager::Library::Library() {
     if (s_libraryUsers++) return;
-    dSetAllocHandler(AllocateForODE);
-    dSetReallocHandler(ReallocateForODE);
-    dSetFreeHandler(FreeForODE);
-    // It speaks of the axes that joints have before they get their own.
+    // Its memory stays the system's: another part of the program may have worlds, too, and free blocks of
+    // theirs. It speaks of the axes that joints have before they get their own.
     dSetMessageHandler([](int, const char*, va_list) {});
     dInitODE();
 }

@@ -74,14 +74,15 @@ void SaveEnvironment(File& file, const GamePlayer::Environment& environment) {
 }
 
 void LoadEnvironment(File& file, GamePlayer::Environment& environment) {
-    environment.RemoveAll(true);
+    Array<std::pair<String, AIVariable>> variables;
     LoadElements(file, [&] {
-        String name;
-        AIVariable value;
-        file >> name;
-        value.Load(file);
-        environment.Add(name, value);
+        std::pair<String, AIVariable> variable;
+        file >> variable.first;
+        variable.second.Load(file);
+        variables.Add(std::move(variable));
     });
+    environment.RemoveAll(true);
+    environment.AddAll(variables);
 }
 
 }  // namespace

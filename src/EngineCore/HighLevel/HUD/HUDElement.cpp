@@ -1,10 +1,23 @@
 #include "EngineCore/HighLevel/HUD/HUDElement.h"
 
+#include <algorithm>
+
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 
 namespace Corvane::EngineCore {
+
+namespace {
+
+/// Of the components that lie in each other, itself included.
+uint32_t CountLevels(const HUDElement& element) {
+    uint32_t below = 0;
+    for (const HUDElement* child : element.GetChildren()) below = std::max(below, CountLevels(*child));
+    return below + 1;
+}
+
+}  // namespace
 
 HUDElement::HUDElement(HUDTree& tree, Type newType) : HUDMember(tree) {
     type = newType;
@@ -67,8 +80,15 @@ bool HUDElement::ContainerAddChild(HUDElement* child) {
         return false;
     }
     if (child->m_parent == this || &child->GetTree() != &GetTree()) return false;
-    for (const HUDElement* container = this; container; container = container->m_parent) {
+    uint32_t levels = CountLevels(*child);
+    for (const HUDElement* container = this; container; container = container->m_parent, ++levels) {
         if (container == child) return false;
+    }
+    // Each takes a piece of the stack when it is drawn.
+    constexpr uint32_t kMostLevels = 256;
+    if (levels > kMostLevels) {
+        Log::Warning(Log::kGeneral, "Trying to put too many containers into each other");
+        return false;
     }
     GetTree().Detach(child);
     child->m_parent = this;

@@ -1,5 +1,6 @@
 #include "EngineCore/HighLevel/Scene/OceanWaves.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "EngineCore/LowLevel/Core/Math.h"
@@ -11,6 +12,8 @@ namespace {
 constexpr float kGravity = 9.81f;
 /// After this time, the sea begins anew: every wave swings a whole number of times in it.
 constexpr float kPeriod = 200;
+/// From here on, a float has no parts of a turn left.
+constexpr float kMostTurns = 1 << 23;
 
 /// How much a wave has of the wind's power.
 float GetPhillipsSpectrum(const Vector2& wave, const Vector2& wind) {
@@ -25,7 +28,9 @@ float GetPhillipsSpectrum(const Vector2& wave, const Vector2& wind) {
 /// Numbers around 0 with a variance of 1. The seed of the others is theirs, too, so that a sea can come back.
 float GetGaussianRand() {
     while (true) {
-        const Vector2 point(Math::Rand(-1, 1), Math::Rand(-1, 1));
+        // One by one: compilers choose the order of arguments.
+        const float y = Math::Rand(-1, 1);
+        const Vector2 point(Math::Rand(-1, 1), y);
         const float square = point.Dot(point);
         if (square > 0 && square < 1) return point.x * std::sqrt(-2 * std::log(square) / square);
     }
@@ -59,7 +64,8 @@ void OceanWaves::BuildSpectrum(float tiling, const Vector2& wind) {
     for (uint32_t i = 0; i < side * side; ++i) {
         const float power = GetPhillipsSpectrum(getWave(i / side, i % side), wind);
         const float size = std::isfinite(power) ? std::sqrt(power / 2) : 0;
-        amplitudes[i] = Complex(GetGaussianRand(), GetGaussianRand()) * size;
+        const float imaginary = GetGaussianRand();
+        amplitudes[i] = Complex(GetGaussianRand(), imaginary) * size;
     }
     for (uint32_t i = 0; i < side * side; ++i) {
         // Together with the opposite wave, it is real everywhere.
@@ -70,13 +76,13 @@ void OceanWaves::BuildSpectrum(float tiling, const Vector2& wind) {
         m_sines.Add((amplitudes[i] - opposite) * Complex(0, 1));
         // Long waves are faster than short ones.
         const float speed = std::sqrt(kGravity * getWave(row, column).Length());
-        m_turns.Add(std::round(speed / (2 * Math::kPi) * kPeriod));
+        m_turns.Add(std::min(std::round(speed / (2 * Math::kPi) * kPeriod), kMostTurns));
     }
 }
 
 void OceanWaves::Run(float seconds) {
-    m_time += seconds;
-    m_time -= kPeriod * std::floor(m_time / kPeriod);
+    m_time = std::fmod(m_time + seconds, kPeriod);
+    if (m_time < 0) m_time += kPeriod;
     if (!std::isfinite(m_time)) m_time = 0;
     UpdateSpectrum();
     m_transform.SetSource(m_spectrum.GetData());

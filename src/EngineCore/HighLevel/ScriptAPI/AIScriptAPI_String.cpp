@@ -51,11 +51,13 @@ bool Explode(const String& text, AIVariable::Table& result, const String& delimi
     return start > 0;
 }
 
-std::optional<float> ToNumber(const String& text) {
-    if (text.BeginsBy("0x"))
-        return float(std::min(std::strtoull(text.GetText(), nullptr, 16), 0xFFFFFFFFull));
+/// Gives no result, not even nil, for what is no number.
+void ToNumber(const String& text, ScriptCall& call) {
     float number;
-    return text.IsFloat(number) ? std::optional(number) : std::nullopt;
+    if (text.BeginsBy("0x"))
+        call.Push(float(std::min(std::strtoull(text.GetText(), nullptr, 16), 0xFFFFFFFFull)));
+    else if (text.IsFloat(number))
+        call.Push(number);
 }
 
 /// A negative start counts from the end.

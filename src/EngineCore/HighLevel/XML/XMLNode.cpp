@@ -83,7 +83,7 @@ XMLNode* XMLNode::FirstChildElement(const char* name) const {
 
 XMLNode* XMLNode::NextSiblingElement(const char* name) const {
     if (!m_parent) return nullptr;
-    for (uint32_t i = m_index + 1; i < m_parent->m_children.GetCount(); ++i) {
+    for (uint32_t i = GetIndex() + 1; i < m_parent->m_children.GetCount(); ++i) {
         XMLNode* sibling = m_parent->m_children[i];
         if (!name || sibling->m_name == name) return sibling;
     }
@@ -126,14 +126,17 @@ XMLNode* XMLNode::Place(uint32_t index, XMLNode* node) {
 }
 
 void XMLNode::UpdateIndices(uint32_t first) {
-    for (uint32_t i = first; i < m_children.GetCount(); ++i) m_children[i]->m_index = i;
+    for (uint32_t i = first; i < m_children.GetCount(); ++i) m_children[i]->m_index = m_firstIndex + i;
 }
 
 void XMLNode::RemoveChildAt(uint32_t index) {
     if (index >= m_children.GetCount()) return;
     delete m_children[index];
     m_children.RemoveAt(index);
-    UpdateIndices(index);
+    if (index == 0)
+        ++m_firstIndex;
+    else
+        UpdateIndices(index);
 }
 
 bool XMLNode::RemoveChild(XMLNode* node) {
@@ -215,7 +218,7 @@ void XMLNode::GetXML(Buffer& text, uint32_t indentation) const {
             node->WriteEnd(text, indentation);
         }
         if (node == this) return;
-        node = node->m_parent->m_children[node->m_index + 1];
+        node = node->m_parent->m_children[node->GetIndex() + 1];
     }
 }
 

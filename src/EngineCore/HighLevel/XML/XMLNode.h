@@ -42,7 +42,7 @@ public:
     void SetValue(const char* value) { m_value = value; }
 
     XMLNode* Parent() const { return m_parent; }
-    uint32_t GetIndex() const { return m_index; }
+    uint32_t GetIndex() const { return m_parent ? m_index - m_parent->m_firstIndex : 0; }
     uint32_t GetChildCount() const { return m_children.GetCount(); }
     XMLNode* GetChild(uint32_t index) const;
     XMLNode* GetChild(const char* name) const;
@@ -110,6 +110,9 @@ private:
 
     Type m_type;
     uint32_t m_index = 0;
+    /// From it on the children are numbered, so that one can be taken from the front without a look at the
+    /// others.
+    uint32_t m_firstIndex = 0;
     XMLNode* m_parent = nullptr;
     String m_name;
     String m_value;

@@ -34,6 +34,23 @@ bool WriteAll(int file, const Buffer& data) {
     return true;
 }
 
+/// Where a link leads, even if nothing is there yet.
+String FollowLinks(const String& path) {
+    constexpr int kMostLinks = 40;
+    std::error_code error;
+    std::filesystem::path target = path.GetText();
+    for (int i = 0; i < kMostLinks && std::filesystem::is_symlink(target, error); ++i)
+        target = target.parent_path() / std::filesystem::read_symlink(target, error);
+    return target.c_str();
+}
+
+bool WriteInto(const String& path, const Buffer& data) {
+    const int file = open(path.GetText(), O_WRONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    const bool written = WriteAll(file, data);
+    return close(file) == 0 && written;
+}
+
 bool CreateFile(const String& path, mode_t mode, const Buffer& data) {
     const int file = open(path.GetText(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (file < 0) return false;
@@ -114,16 +131,21 @@ bool FileUtils::CopyFile(const String& source, const String& destination) {
 }
 
 bool FileUtils::SaveFileBuffer(const String& path, const Buffer& data) {
+    struct stat old;
+    const bool exists = GetStatus(path, old);
+    // What stands for a device or another program must not make room for a file.
+    if (exists && !S_ISREG(old.st_mode)) return Finish(path, WriteInto(path, data));
+
     static std::atomic<uint32_t> count = 0;
+    const String target = FollowLinks(path);
     String beside;
-    beside.Format("%s.%d-%u.tmp", path.GetText(), int(getpid()), unsigned(++count));
+    beside.Format("%s.%d-%u.tmp", target.GetText(), int(getpid()), unsigned(++count));
     // What a killed program of the same number may have left.
     unlink(beside.GetText());
 
     // A file that only its owner may read stays so.
-    struct stat old;
-    const mode_t mode = GetStatus(path, old) ? old.st_mode & 0777 : 0666;
-    const bool saved = CreateFile(beside, mode, data) && rename(beside.GetText(), path.GetText()) == 0;
+    const mode_t mode = exists ? old.st_mode & 0777 : 0666;
+    const bool saved = CreateFile(beside, mode, data) && rename(beside.GetText(), target.GetText()) == 0;
     if (!saved) unlink(beside.GetText());
     return Finish(path, saved);
 }

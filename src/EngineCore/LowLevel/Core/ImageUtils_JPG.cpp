@@ -102,6 +102,9 @@ bool ReadHeader(jpeg_decompress_struct& decoder, const uint8_t* data, uint32_t s
     header.format = ImageUtils::kRGB;
     // Even a flat area of 16 x 16 pixels takes some bits.
     constexpr uint32_t kMostPixelsPerByte = 512;
+    // A picture with several scans takes 9 bytes of memory for each pixel until it is whole.
+    constexpr uint32_t kMostPixels = 8192 * 8192;
+    if (uint64_t(header.width) * header.height > kMostPixels) return false;
     return ImageCodec::CheckSize(header, uint64_t(header.width) * header.height / kMostPixelsPerByte, size);
 }
 

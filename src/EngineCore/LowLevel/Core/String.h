@@ -120,7 +120,7 @@ public:
     String& ToUpper();
     String& URLEncode();
     String& URLDecode();
-    /// Gives references to the special characters of a text in Latin-1.
+    /// Gives references to the special characters of a text. Those of UTF-8 stay, other bytes are Latin-1.
     String& HTMLEncode();
     /// Numeric references become UTF-8, named ones single bytes.
     String& HTMLDecode();

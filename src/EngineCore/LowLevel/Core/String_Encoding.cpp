@@ -108,6 +108,13 @@ String& String::HTMLEncode() {
     String result;
     for (uint32_t i = 0; i < GetLength(); ++i) {
         const char c = GetText()[i];
+        uint32_t code;
+        const uint32_t length = Unicode::UTF8toUCS4(reinterpret_cast<const uint8_t*>(GetText() + i), code);
+        if (length > 1) {
+            result.AddData(length, GetText() + i);
+            i += length - 1;
+            continue;
+        }
         uint32_t number = GetReferenceNumber(uint8_t(c));
         // Browsers show a run of spaces as one; every second one becomes fixed.
         if (c == ' ' && !result.IsEmpty() && result.GetText()[result.GetLength() - 1] == ' ') number = 160;

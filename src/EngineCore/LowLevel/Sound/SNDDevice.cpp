@@ -37,15 +37,12 @@ bool SNDDevice::Init() {
     // The plain way leaves out the filter: high notes of a music would come back as low ones.
     SDL_SetHint(SDL_HINT_AUDIO_RESAMPLING_MODE, "medium");
     const bool hasDriver = InitSystem();
-    m_isOpen = hasDriver && Mix_OpenAudioDevice(SNDSource::kFrequency, AUDIO_S16SYS, 1, SNDSource::kBlock,
-                                                nullptr, 0) == 0;
+    m_isOpen = hasDriver && OpenOutput();
     if (!m_isOpen) {
         Log::WarningF(Log::kGeneral, "No sound: %s", SDL_GetError());
         if (hasDriver) QuitSystem();
         return false;
     }
-    // The mixer's own channels change their volumes in steps, which click. Ours add to what it mixes.
-    Mix_SetPostMix(Mix, this);
     for (const char* line : {"--------------------------------------------", "SND Driver : SDL_mixer"})
         Log::Message(Log::kGeneral, line);
     Log::MessageF(Log::kGeneral, "SND Max Channels : %d", int(kMaxSounds + 1));
@@ -53,11 +50,36 @@ bool SNDDevice::Init() {
     return true;
 }
 
+bool SNDDevice::OpenOutput() {
+    // A program that embeds the player may have opened the mixer for sounds of its own, and would lose them.
+    if (Mix_QuerySpec(nullptr, nullptr, nullptr) == 0) {
+        if (Mix_OpenAudioDevice(SNDSource::kFrequency, AUDIO_S16SYS, 1, SNDSource::kBlock, nullptr, 0) != 0)
+            return false;
+        // The mixer's own channels change their volumes in steps, which click. Ours add to what it mixes.
+        Mix_SetPostMix(Mix, this);
+        return true;
+    }
+    SDL_AudioSpec format = {};
+    format.freq = SNDSource::kFrequency;
+    format.format = AUDIO_S16SYS;
+    format.channels = 1;
+    format.samples = SNDSource::kBlock;
+    format.callback = PlayAlone;
+    format.userdata = this;
+    m_ownOutput = SDL_OpenAudioDevice(nullptr, 0, &format, nullptr, 0);
+    SDL_PauseAudioDevice(m_ownOutput, 0);
+    return m_ownOutput != 0;
+}
+
 void SNDDevice::Shutdown() {
     if (!m_isOpen) return;
-    // The mixer would keep it for the next device.
-    Mix_SetPostMix(nullptr, nullptr);
-    Mix_CloseAudio();
+    if (m_ownOutput) {
+        SDL_CloseAudioDevice(std::exchange(m_ownOutput, 0));
+    } else {
+        // The mixer would keep it for the next device.
+        Mix_SetPostMix(nullptr, nullptr);
+        Mix_CloseAudio();
+    }
     // What decodes a music can't be freed without the system.
     for (const Channel& channel : m_channels) channel->Close();
     m_channels.RemoveAll(true);
@@ -140,6 +162,11 @@ void SNDDevice::StopChannelsOf(const Resource* resource) {
     for (const Channel& channel : m_channels) {
         if (channel->GetResource() == resource) channel->Stop();
     }
+}
+
+void SNDDevice::PlayAlone(void* self, uint8_t* stream, int size) {
+    std::fill_n(stream, size, 0);
+    Mix(self, stream, size);
 }
 
 void SNDDevice::Mix(void* self, uint8_t* stream, int size) {

@@ -63,7 +63,13 @@ private:
 
     static inline SNDDevice* s_instance = nullptr;
 
+    bool OpenOutput();
+    /// Fills a block that holds nothing yet.
+    static void PlayAlone(void* self, uint8_t* stream, int size);
+
     bool m_isOpen = false;
+    /// 0 where the mixer's device is ours.
+    uint32_t m_ownOutput = 0;
     float m_soundsVolume = 1;
     float m_musicsVolume = 1;
     float m_gameVolume = 1;

@@ -271,6 +271,14 @@ TEST_F(AIStackTest, CollectsGarbageWhenAPoolRunsLow) {
     EXPECT_LT(LUAMemoryWrapper_GetMemoryPoolsLoad(), 0.5f);
 }
 
+TEST_F(AIStackTest, GarbageOfLongTextsDoesNotPileUp) {
+    m_stack.RunCommand(
+        "used = { } for i = 1, 100000 do used [ i ] = i .. '' end "
+        "local s = 'x' for i = 1, 20 do s = s .. s end "
+        "for i = 1, 400 do local joined = s .. i end trace ( 'done' )");
+    EXPECT_EQ(TakeTrace(), "done");
+}
+
 TEST_F(AIStackTest, CollectsNoGarbageForWhatIsInUse) {
     m_stack.RunCommand("used = { }");
     while (LUAMemoryWrapper_GetMemoryPoolsLoad() < 0.96f) m_stack.RunCommand("used [ # used + 1 ] = { }");

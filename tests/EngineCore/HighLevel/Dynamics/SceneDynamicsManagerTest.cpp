@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "EngineCore/HighLevel/Dynamics/ODE.h"
 #include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
 #include "tests/Support/DynamicsTest.h"
 
@@ -250,6 +251,15 @@ TEST_F(SceneDynamicsManagerTest, TellsWhatIsWrongWithMeshes) {
     SceneDynamicsManager::RayHit hit;
     EXPECT_TRUE(m_world.LaunchRayOnObjectStaticGeom({{0.1f, 5, 0}, {0.1f, 0, 0}}, hit));
     EXPECT_EQ(hit.index, 2u);
+}
+
+TEST(SceneDynamicsManagerHostTest, LeavesAnotherOnesWorldsAlone) {
+    dInitODE();
+    const dWorldID world = dWorldCreate();
+    SceneDynamicsManager::Create();
+    dBodyCreate(world);
+    dWorldDestroy(world);
+    dCloseODE();
 }
 
 TEST_F(SceneDynamicsManagerTest, LeavesNothingBehind) {

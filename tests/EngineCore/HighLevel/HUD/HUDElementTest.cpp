@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "tests/Support/HUDTest.h"
+#include "tests/Support/LogCapture.h"
 
 namespace Corvane::EngineCore {
 
@@ -96,6 +97,20 @@ TEST_F(HUDElementTest, FollowsOthersOnTheScreen) {
     element->origin = HUDElement::kOriginTopLeft;
     element->MatchElementScreenSpacePoint(*target, {1, -1});
     EXPECT_THAT(element->LocalToGlobal({-1, 1}), IsNear(0.75f, 0.375f));
+}
+
+TEST_F(HUDElementTest, ContainersLieInEachOtherUpToALimit) {
+    Testing::LogCapture log;
+    HUDElement* inner = Add(HUDElement::kTypeContainer);
+    HUDElement* outer = inner;
+    for (int i = 1; i < 256; ++i) {
+        HUDElement* container = Add(HUDElement::kTypeContainer);
+        ASSERT_TRUE(container->ContainerAddChild(outer));
+        outer = container;
+    }
+    EXPECT_FALSE(Add(HUDElement::kTypeContainer)->ContainerAddChild(outer));
+    EXPECT_FALSE(inner->ContainerAddChild(Add(HUDElement::kTypePicture)));
+    EXPECT_EQ(log.Take().size(), 2u);
 }
 
 TEST_F(HUDElementTest, ScrollsByRows) {

@@ -135,9 +135,9 @@ TEST_F(HUDTreeTest, ContainersTakeTheirChildrenAlong) {
 
 TEST_F(HUDTreeTest, DestroysWhatIsNestedDeeply) {
     HUDElement* outer = Add(HUDElement::kTypeContainer);
-    for (int i = 0; i < 5000; ++i) {
+    for (int i = 1; i < 256; ++i) {
         HUDElement* container = Add(HUDElement::kTypeContainer);
-        container->ContainerAddChild(outer);
+        ASSERT_TRUE(container->ContainerAddChild(outer));
         outer = container;
     }
     m_tree.DestroyElement(outer);

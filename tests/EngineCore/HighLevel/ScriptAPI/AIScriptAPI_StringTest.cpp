@@ -51,9 +51,9 @@ TEST_P(AIScriptAPI_StringTest, ReadsNumbers) {
     Expect({
         {"string.toNumber ( '0x1F' ), string.toNumber ( '1e3' ), string.toNumber ( '0xFFFFFFFFFF' )",
          "31, 1000, 4.29497e+09"},
-        {"string.toNumber ( '0X1F' )", "nil"},
-        {"string.toNumber ( ' 1' )", "nil"},
-        {"string.toNumber ( '' )", "nil"},
+        {"string.toNumber ( '0X1F' )", ""},
+        {"string.toNumber ( ' 1' )", ""},
+        {"string.toNumber ( '' )", ""},
     });
 }
 
@@ -68,7 +68,7 @@ TEST_P(AIScriptAPI_StringTest, Encodes) {
          "'aGVsbG8=', 'aGVsbG8='"},
         {"string.encodeBase64 ( '686', true ), string.encodeBase64 ( '', false )", "'', ''"},
         {"string.decodeURL ( string.encodeURL ( 'a b&c' ) )", "'a b&c'"},
-        {"string.decodeHTML ( string.encodeHTML ( '<b>' ) )", "'<b>'"},
+        {"string.decodeHTML ( string.encodeHTML ( '<Zoë>' ) )", "'<Zoë>'"},
     });
 }
 

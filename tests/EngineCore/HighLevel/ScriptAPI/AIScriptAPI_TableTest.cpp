@@ -88,6 +88,14 @@ TEST_P(AIScriptAPI_TableTest, ElementsMove) {
     for (int i = 0; i < 100; ++i) EXPECT_EQ(m_table[i].GetNumberValue(), i);
 }
 
+TEST_P(AIScriptAPI_TableTest, GivesLongRanges) {
+    if (GetParam() == Testing::ScriptSide::kNative) return;
+    m_table.AddEmpty(20000);
+    m_table.GetLast().SetNumberValue(7);
+    Expect({{"select ( '#', table.getRangeAt ( t, 0, 20000 ) )", "20000"},
+            {"select ( 20000, table.getRangeAt ( t, 0, 20000 ) )", "7"}});
+}
+
 TEST_P(AIScriptAPI_TableTest, WithoutATable) {
     Expect({
         {"table.isEmpty ( nil ), table.getSize ( document ), table.getAt ( 1, 0 )", "true, 0, nil"},

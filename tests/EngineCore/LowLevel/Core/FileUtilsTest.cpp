@@ -55,6 +55,20 @@ TEST_F(FileUtilsTest, SavingReplacesTheWholeFile) {
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 }
 
+TEST_F(FileUtilsTest, SavingLeavesLinksAndDevices) {
+    std::filesystem::create_directory(m_folder / "elsewhere");
+    std::filesystem::create_symlink("elsewhere/file", m_folder / "link");
+    std::filesystem::create_symlink("/dev/null", m_folder / "device");
+    for (const char* content : {"first", "second"}) {
+        EXPECT_TRUE(FileUtils::SaveFileBuffer(At("link"), MakeBuffer(content)));
+        EXPECT_EQ(m_folder.Read("elsewhere/file"), content);
+    }
+    EXPECT_TRUE(FileUtils::SaveFileBuffer(At("device"), MakeBuffer("x")));
+    for (const char* name : {"link", "device"})
+        EXPECT_TRUE(std::filesystem::is_symlink(m_folder / name)) << name;
+    EXPECT_EQ(m_folder.Count(), 3u);
+}
+
 TEST_F(FileUtilsTest, AFailedSaveLeavesWhatWasThere) {
     // A folder that isn't empty can't be replaced by a file.
     m_folder.Write("taken/file", "old");

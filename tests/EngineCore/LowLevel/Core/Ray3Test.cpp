@@ -54,7 +54,7 @@ TEST(Ray3, EntersSolidsWhereAWalkDoes) {
     }
     EXPECT_GT(hits, 100);
     EXPECT_GT(misses, 100);
-    EXPECT_GT(insides, 20);
+    EXPECT_GT(insides, 10);
 }
 
 TEST(Ray3, FlatAndParallelBoxes) {

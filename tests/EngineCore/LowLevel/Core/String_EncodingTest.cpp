@@ -40,7 +40,9 @@ TEST(String, HTMLEncodes) {
                                 {"a    b", "a &#160; &#160;b"},
                                 {" a", " a"},
                                 {"a & b &#38; &lt;", "a & b &#38;#38; &lt;"},
-                                {"\xE9\x80\x96\xD0", "&#233;&#8364;&#8211;\xD0"}});
+                                {"\x80\x96\xE9\xD0", "&#8364;&#8211;&#233;\xD0"},
+                                // What is UTF-8 stays so.
+                                {"<Zoë> 漢", "&#60;Zoë&#62; 漢"}});
 }
 
 TEST(String, HTMLDecodes) {

@@ -321,6 +321,28 @@ TEST_F(SNDDeviceRestartTest, TheMixerForgetsADeviceThatGoes) {
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
+TEST_F(SNDDeviceRestartTest, LeavesAnotherOnesMixerAlone) {
+    // Unlike the dummy it has several outputs, as sound cards do.
+    SetVariable("SDL_AUDIODRIVER", "disk");
+    SetVariable("SDL_DISKAUDIOFILE", "/dev/null");
+    static std::atomic<int> blocks = 0;
+    ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_AUDIO), 0);
+    ASSERT_EQ(Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 256, nullptr, 0), 0);
+    Mix_HookMusic([](void*, uint8_t*, int) { ++blocks; }, nullptr);
+    const auto goesOn = [] {
+        for (int i = 0, first = blocks; i < 10000 && blocks < first + 3; ++i) Thread::Sleep(1);
+        int frequency = 0;
+        return Mix_QuerySpec(&frequency, nullptr, nullptr) == 1 && frequency == 44100;
+    };
+    auto device = std::make_unique<SNDDevice>();
+    EXPECT_TRUE(device->Init());
+    EXPECT_TRUE(goesOn());
+    device = nullptr;
+    EXPECT_TRUE(goesOn());
+    Mix_CloseAudio();
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+}
+
 TEST_F(SNDDeviceTest, WarnsOfBigSounds) {
     for (int extra : {0, 1}) {
         std::string content = MakeWav(Tone(kPitch), 22050, 1, 2);

@@ -157,12 +157,6 @@ void GFXDeviceContext::SetStream(StreamType type, const GFXVertexBuffer* buffer,
                      size_t(buffer->GetOffset(component))};
 }
 
-bool GFXDeviceContext::BeginScene() {
-    if (m_inScene) return false;
-    m_inScene = true;
-    return true;
-}
-
 bool GFXDeviceContext::EndScene() {
     if (!m_inScene) return false;
     m_inScene = false;

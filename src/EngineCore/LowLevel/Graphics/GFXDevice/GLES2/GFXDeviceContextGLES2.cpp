@@ -228,6 +228,17 @@ void GFXDeviceContext::SelectUnit(uint32_t index) {
     m_activeUnit = index;
 }
 
+bool GFXDeviceContext::BeginScene() {
+    if (m_inScene) return false;
+    m_inScene = true;
+    // States that never change here. A program that draws in the same window may have set them otherwise.
+    glDisable(GL_SCISSOR_TEST);
+    glBlendEquation(GL_FUNC_ADD);
+    glFrontFace(GL_CCW);
+    glDepthRangef(0, 1);
+    return true;
+}
+
 void GFXDeviceContext::Clear(bool color, bool depth, bool stencil, GFXColor value, const Viewport* part) {
     glColorMask(color, color, color, GL_FALSE);
     glDepthMask(depth);

@@ -1,0 +1,113 @@
+#include "Platform/VRNClient.h"
+
+#include <SDL.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "Platform/EngineScope.h"
+#include "tests/Support/GLTest.h"
+#include "tests/Support/TemporaryFolder.h"
+
+namespace Corvane {
+
+namespace {
+
+/// A program that has a window and a context of its own, and embeds the player.
+class VRNClientTest : public Testing::GLTest {
+protected:
+    void SetUp() override {
+        GLTest::SetUp();
+        EXPECT_TRUE(VRNClient_Init((m_folder / "data").c_str()));
+    }
+    void TearDown() override {
+        VRNClient_Shutdown();
+        if (m_context) SDL_GL_MakeCurrent(GetWindow()->GetSDLWindow(), m_context);
+        GLTest::TearDown();
+    }
+
+    /// Whether the sample game shows in the current context.
+    static bool HasPicture() {
+        const Testing::Picture picture = ReadPixels();
+        return std::set<uint32_t>(picture.pixels.begin(), picture.pixels.end()).size() > 100;
+    }
+    static void Run(int frames) {
+        for (; frames > 0; --frames) VRNClient_RunOneFrame();
+    }
+
+    const Testing::TemporaryFolder m_folder;
+    const SDL_GLContext m_context = GetWindow() ? SDL_GL_GetCurrentContext() : nullptr;
+};
+
+}  // namespace
+
+TEST_F(VRNClientTest, LeavesTheProgramItsContext) {
+    GLuint texture;
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glClearColor(0, 1, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    ASSERT_TRUE(VRNClient_OpenWindow("Player", kWidth, kHeight));
+    EXPECT_EQ(SDL_GL_GetCurrentContext(), m_context);
+    VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
+    Run(20);
+    EXPECT_EQ(SDL_GL_GetCurrentContext(), m_context);
+    EXPECT_TRUE(IsColor(ReadPixels(), 0x00FF00FF));
+    VRNClient_Shutdown();
+    EXPECT_EQ(SDL_GL_GetCurrentContext(), m_context);
+    EXPECT_TRUE(glIsTexture(texture));
+    glDeleteTextures(1, &texture);
+}
+
+TEST_F(VRNClientTest, AGameMovesToAnotherWindow) {
+    const std::unique_ptr<Host::Window> second = Host::Window::Open("Second", kWidth, kHeight);
+    const SDL_GLContext secondContext = SDL_GL_GetCurrentContext();
+    SDL_GL_MakeCurrent(GetWindow()->GetSDLWindow(), m_context);
+    VRNClient_SetGraphicContainer(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
+    VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
+    Run(20);
+    EXPECT_TRUE(HasPicture());
+
+    // What the program has set for its own drawing doesn't cut the game's.
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 1, 1);
+    glClearColor(0, 0, 0, 1);
+    SDL_GL_MakeCurrent(second->GetSDLWindow(), secondContext);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 1, 1);
+    VRNClient_SetGraphicContainer(second->GetSDLWindow(), 0, 0, kWidth, kHeight);
+    Run(5);
+    EXPECT_TRUE(HasPicture());
+    SDL_GL_MakeCurrent(GetWindow()->GetSDLWindow(), m_context);
+    glDisable(GL_SCISSOR_TEST);
+    VRNClient_Shutdown();
+}
+
+TEST_F(VRNClientTest, LeavesTheProgramItsLanguage) {
+    const locale_t own = newlocale(LC_ALL_MASK, "C", nullptr), before = uselocale(own);
+    {
+        const EngineScope engine;
+        EXPECT_NE(uselocale(nullptr), own);
+        {
+            const HostScope program;
+            EXPECT_EQ(uselocale(nullptr), own);
+        }
+        EXPECT_NE(uselocale(nullptr), own);
+    }
+    EXPECT_EQ(uselocale(nullptr), own);
+    uselocale(before);
+    freelocale(own);
+}
+
+TEST_F(VRNClientTest, KeepsItsFolderWhenTheProgramGoesToAnother) {
+    VRNClient_Shutdown();
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(m_folder.GetPath());
+    EXPECT_TRUE(VRNClient_Init("relative"));
+    std::filesystem::current_path(before);
+    VRNClient_Shutdown();
+    EXPECT_TRUE(std::filesystem::exists(m_folder / "relative/VRNClient.cfg"));
+}
+
+}  // namespace Corvane
