@@ -4,6 +4,7 @@
 
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectProjectorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Rendering/Renderer.h"
 #include "EngineCore/LowLevel/Graphics/GFXMeshGenerator.h"
@@ -111,6 +112,20 @@ protected:
         light.type = type;
         light.color = color;
         light.flags = ObjectLightAttributes::kDynamic | ObjectLightAttributes::kActive;
+        return object;
+    }
+
+    /// Throws a red square straight ahead.
+    EngineCore::Object* AddProjector(const EngineCore::Vector3& place, float size) {
+        using namespace EngineCore;
+        Object* object = AddVisible(Object::kTypeProjector, place);
+        ObjectProjectorAttributes& projector = *object->GetProjectorAttributes();
+        projector.SetOrthographic(true);
+        projector.SetOrthoSize(size);
+        projector.color = GFXColor(0x800000FF);
+        const Ref<GFXTexture> white = GFXTexture::CreateTemporary();
+        white->CreateColor24(8, 8, GFXTexture::kStatic);
+        projector.map = white;
         return object;
     }
 

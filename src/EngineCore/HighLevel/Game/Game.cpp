@@ -22,6 +22,7 @@ Game::Game(const String& name) : m_name(name) {
     m_aiStack.LoadScriptAPI(services->GetScriptAPI());
     m_aiStack.LoadNativeAPI(services->GetNativeAPI());
 
+    // What scripts read here. Until a game sets them, there are two shadow buffers and no occlusion.
     m_options[kOptionDynamicShadowsBufferCount] = 4;
     m_options[kOptionDynamicShadowsBufferSize] = 1024;
     m_options[kOptionDynamicShadowsScreenSpaceBlur] = 1;

@@ -14,10 +14,10 @@ struct RenderingOptions {
     bool cascadedShadows = true;
     bool softShadows = true;
     bool fixedShadowResolution = false;
-    uint8_t shadowCascadeCount = 4;
+    uint8_t shadowCascadeCount = 2;
     uint8_t shadowSampleCount = 0;  ///< 0, 4 or 8
     uint16_t shadowMapSize = 1024;
-    bool occlusionCulling = true;
+    bool occlusionCulling = false;
 
     bool operator==(const RenderingOptions&) const = default;
 };

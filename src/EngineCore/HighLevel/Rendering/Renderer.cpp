@@ -35,7 +35,8 @@ bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::
     const RendererView view(scene, camera, kind, surroundings);
     const bool isOnScreen = kind == RendererView::kScreen;
     m_lights.Build(view);
-    m_shapes.Build(view);
+    if (isOnScreen) m_occlusion.Begin(view);
+    m_shapes.Build(view, isOnScreen ? &m_occlusion : nullptr);
     if (isOnScreen) m_shadows.Prepare(view, m_lights, m_shapes);
     if (isOnScreen) BeginScreenEffects(view);
 
@@ -50,6 +51,8 @@ bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::
     m_device.SetBackFaces(surroundings && surroundings->hasBackFaces);
 
     DrawTerrain(view);
+    m_shapes.DrawOccluders(view, m_lights);
+    if (isOnScreen) m_occlusion.Submit(m_shapes.HasOccluders());
     m_shapes.DrawOpaque(view, m_lights);
     if (!surroundings) m_ocean.Draw(view);
     m_shapes.DrawSky(view, m_lights);
@@ -69,6 +72,7 @@ Renderer::Renderer(GFXDevice& device)
       m_lights(device),
       m_backdrop(device),
       m_shapes(device),
+      m_occlusion(device),
       m_shadows(device),
       m_ocean(device),
       m_reflections(*this, device),
@@ -141,7 +145,7 @@ void Renderer::UpdateReflections(const Scene& scene) {
     ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;
     if (!RendererReflectionManager::IsNeeded(scene) || !lens || !SetupLens(*lens, RendererView::kScreen))
         return;
-    m_reflections.Update(RendererView(scene, *camera, RendererView::kScreen), m_ocean);
+    m_reflections.Update(RendererView(scene, *camera, RendererView::kScreen), m_ocean, m_occlusion);
     m_device.SetClearColor(scene.GetSettings().background.color);
 }
 

@@ -5,6 +5,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererEffects.h"
 #include "EngineCore/HighLevel/Rendering/RendererHUDManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererLights.h"
+#include "EngineCore/HighLevel/Rendering/RendererOcclusionManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererOcean.h"
 #include "EngineCore/HighLevel/Rendering/RendererReflectionManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShadowManager.h"
@@ -25,7 +26,10 @@ public:
     /// What the kernel calls for its renderer.
     static FrameRenderer* Create();
 
-    void SetOptions(const RenderingOptions& options) override { m_shadows.SetOptions(options); }
+    void SetOptions(const RenderingOptions& options) override {
+        m_shadows.SetOptions(options);
+        m_occlusion.SetEnabled(options.occlusionCulling);
+    }
     void PreparePlayer(GamePlayer* user) override { m_hud.DrawTree(HUDTree::Get(user)); }
     bool Draw(Scene* scene, bool clear) override;
     bool DrawStereo(Scene* scene, float eyeDistance, float focalDistance, uint8_t mode, bool clear) override;
@@ -64,6 +68,7 @@ private:
     RendererLights m_lights;
     RendererBackdrop m_backdrop;
     RendererShapes m_shapes;
+    RendererOcclusionManager m_occlusion;
     RendererShadowManager m_shadows;
     RendererOcean m_ocean;
     RendererReflectionManager m_reflections;

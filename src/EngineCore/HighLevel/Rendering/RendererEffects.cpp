@@ -8,7 +8,9 @@ namespace Corvane::EngineCore {
 
 void RendererEffects::Draw(const RendererView& view) {
     Find(view);
-    if ((m_trails.GetCount() == 0 && m_emitters.GetCount() == 0) || !m_device.DrawEffectsBegin()) return;
+    if ((m_trails.GetCount() == 0 && m_emitters.GetCount() == 0) ||
+        !m_device.DrawEffectsBegin(view.IsUpsideDown()))
+        return;
     for (uint32_t i = 0; i < m_trails.GetCount(); ++i)
         m_device.DrawTrail(*m_trails[i].instance, m_trails[i].opacity);
     for (uint32_t i = 0; i < m_emitters.GetCount(); ++i)

@@ -43,6 +43,7 @@ public:
     bool Join(Set& lights, const Set& others) const;
     uint32_t GetCount() const { return m_lights.GetCount(); }
     const ObjectLightAttributes& GetAttributes(uint32_t light) const { return *m_lights[light].attributes; }
+    const GFXLight& GetRecord(uint32_t light) const { return m_lights[light].record; }
     /// For the next draws.
     void SetLights(const Set& lights) const;
 

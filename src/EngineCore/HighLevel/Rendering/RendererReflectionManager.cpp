@@ -41,10 +41,12 @@ bool RendererReflectionManager::IsNeeded(const Scene& scene) {
     return (ocean && ocean->HasOcean()) || !scene.GetObjectList(Object::kTypeReflector).IsEmpty();
 }
 
-void RendererReflectionManager::Update(const RendererView& view, RendererOcean& ocean) {
+void RendererReflectionManager::Update(const RendererView& view, RendererOcean& ocean,
+                                       RendererOcclusionManager& occlusion) {
     DrawOceanPictures(view, ocean);
     for (const Object* object : view.GetScene().GetObjectList(Object::kTypeReflector)) {
-        if (view.GetVisibility(*object) > 0 && view.IsInFrustum(*object))
+        if (view.GetVisibility(*object) > 0 && view.IsInFrustum(*object) &&
+            !occlusion.IsHidden(view, *object))
             DrawReflectorPictures(view, *object->GetReflectorAttributes());
     }
 }
@@ -79,7 +81,8 @@ void RendererReflectionManager::DrawOceanPictures(const RendererView& view, Rend
                                                 .flags = SceneSettings::Fog::kByHeight,
                                                 .height = level},
                                         .background = settings.underwaterFogColor,
-                                        .hasSky = false};
+                                        .hasSky = false,
+                                        .isWater = true};
     RendererView::Surroundings &near = isAbove ? air : water, &far = isAbove ? water : air;
     near.clipPlane = moveBack(surface, settings.surface.reflectionNoiseScale);
     far.clipPlane = moveBack(Reverse(surface), settings.surface.refractionNoiseScale);

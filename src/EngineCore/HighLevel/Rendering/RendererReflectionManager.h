@@ -1,6 +1,7 @@
 #pragma once
 
 #include "EngineCore/HighLevel/Object/ObjectReflectorAttributes.h"
+#include "EngineCore/HighLevel/Rendering/RendererOcclusionManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererOcean.h"
 
 namespace Corvane::EngineCore {
@@ -16,7 +17,7 @@ public:
 
     static bool IsNeeded(const Scene& scene);
     /// For the view in which the surfaces will be seen next.
-    void Update(const RendererView& view, RendererOcean& ocean);
+    void Update(const RendererView& view, RendererOcean& ocean, RendererOcclusionManager& occlusion);
 
 private:
     void DrawOceanPictures(const RendererView& view, RendererOcean& maps);

@@ -10,9 +10,8 @@ namespace {
 /// Of the view. Nobody misses the shadows of smaller things.
 constexpr float kSmallestCaster = 0.01f;
 
-/// A sun shines on everything.
-constexpr uint32_t kLimits = ObjectLightAttributes::kOnParentOnly | ObjectLightAttributes::kBelowParentOnly |
-                             ObjectLightAttributes::kNotOnShapes;
+/// Of each kind. The others do without shadows.
+constexpr uint32_t kMaxSourceCount = 16;
 
 /// By the numbers of `Box::GetCorner`, or of the same corners of a view.
 constexpr uint8_t kFaces[6][4] = {{0, 2, 6, 4}, {1, 3, 7, 5}, {0, 1, 5, 4},
@@ -35,6 +34,51 @@ bool ReachesInto(const Box& caster, const Box& receiver) {
            caster.max.y > receiver.min.y && caster.max.z > receiver.min.z;
 }
 
+/// The way from the world into the view of a lamp along one of its axes. They are numbered as the tiles.
+Matrix44 GetLampView(int tile, const Vector3& position) {
+    constexpr Vector3 kAxes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    // The axes that lead to the right and upwards in the tile.
+    constexpr uint8_t kRight[] = {2, 0, 1}, kUp[] = {1, 2, 0};
+    const int axis = tile % 3;
+    const float sign = tile < 3 ? 1 : -1;
+    const Vector3 rows[] = {kAxes[kRight[axis]] * sign, kAxes[kUp[axis]], kAxes[axis] * -sign};
+    Matrix44 view;
+    for (int row = 0; row < 3; ++row) {
+        view[row] = rows[row].x;
+        view[row + 4] = rows[row].y;
+        view[row + 8] = rows[row].z;
+        view[row + 12] = -rows[row].Dot(position);
+    }
+    return view;
+}
+
+/// How far a box is away from a lamp along each axis of the lamp's space.
+Vector3 GetDistances(const Box& box) {
+    return {std::max({box.min.x, -box.max.x, 0.f}), std::max({box.min.y, -box.max.y, 0.f}),
+            std::max({box.min.z, -box.max.z, 0.f})};
+}
+
+/// Whether a tile of a lamp may show something of a box in the lamp's space.
+bool IsInLampView(int tile, const Box& box) {
+    const float reaches[] = {box.max.x, box.max.y, box.max.z, -box.min.x, -box.min.y, -box.min.z};
+    const Vector3 distances = GetDistances(box);
+    // The tiles reach a little beyond what they are for.
+    return reaches[tile] > 0 && reaches[tile] * 1.1f >= std::max({distances.x, distances.y, distances.z});
+}
+
+/// Of the view between two distances, in the order of `Box::GetCorner`.
+void FindViewCorners(const ObjectCameraAttributes& lens, float nearest, float farthest,
+                     Vector3 (&corners)[8]) {
+    const float length = lens.maxViewDistance - lens.minViewDistance;
+    for (int i = 0; i < 4; ++i) {
+        Vector3 begin, end;
+        lens.UnProjectPoint(begin, {i & 1 ? 1.f : -1.f, i & 2 ? 1.f : -1.f, -1});
+        lens.UnProjectPoint(end, {i & 1 ? 1.f : -1.f, i & 2 ? 1.f : -1.f, 1});
+        corners[i] = begin + (end - begin) * ((nearest - lens.minViewDistance) / length);
+        corners[i + 4] = begin + (end - begin) * ((farthest - lens.minViewDistance) / length);
+    }
+}
+
 bool CastsShadow(const RendererShapes::Shape& shape) {
     const float opacity = shape.material->opacity / 255.f;
     const GFXMaterialOverrides* overrides = shape.instance->GetOverrides(shape.index);
@@ -52,34 +96,96 @@ Ref<GFXMaterial> CreateMaterial(bool isDoubleSided) {
 }  // namespace
 
 RendererShadowManager::RendererShadowManager(GFXDevice& device)
-    : m_device(device),
-      m_plainMaterial(CreateMaterial(false)),
-      m_doubleSidedMaterial(CreateMaterial(true)),
-      m_map(device) {}
+    : m_device(device), m_plainMaterial(CreateMaterial(false)), m_doubleSidedMaterial(CreateMaterial(true)) {}
 
 void RendererShadowManager::Prepare(const RendererView& view, const RendererLights& lights,
                                     RendererShapes& shapes) {
-    m_isThere = false;
-    const Object* sun = FindSun(lights);
-    if (!sun || !shapes.HasShadowReceivers()) return;
-    Matrix44 worldToLight;
-    worldToLight.CreateRotation(sun->GetTransform().ComputeGlobalRotation().GetConjugate());
-    m_isThere = FindCasters(view, worldToLight) &&
-                FindParts(view, worldToLight, shapes.GetShadowReceiverBounds()) &&
-                DrawMap(view, shapes, worldToLight);
+    m_firstShadow = nullptr;
+    if (!m_options.shadows || !m_device.GetCapabilities().shadows || !shapes.HasShadowReceivers()) return;
+    const GFXShadow** next = &m_firstShadow;
+    // The first shadow costs the least. It is best for all to have that of a sun.
+    for (const auto type : {GFXLight::kDirectional, GFXLight::kPoint}) {
+        Array<std::unique_ptr<Source>>& sources = type == GFXLight::kPoint ? m_lamps : m_suns;
+        uint32_t count = 0;
+        for (uint32_t i = 0; i < lights.GetCount() && count < kMaxSourceCount; ++i) {
+            const GFXLight& light = lights.GetRecord(i);
+            const ObjectLightAttributes& attributes = lights.GetAttributes(i);
+            if (light.type != type || !(attributes.flags & ObjectLightAttributes::kCastsShadows)) continue;
+            if (count == sources.GetCount()) sources.Add(std::make_unique<Source>(m_device));
+            Source& source = *sources[count];
+            const bool isThere = type == GFXLight::kPoint
+                                     ? DrawLamp(view, light, shapes, source)
+                                     : DrawSun(view, *attributes.GetObject(), shapes, source);
+            if (!isThere) continue;
+            SetLook(view, source);
+            source.shadow.next = nullptr;
+            *next = &source.shadow;
+            next = &source.shadow.next;
+            ++count;
+        }
+    }
 }
 
-/// Null also when shadows are turned off, or the device can't draw them.
-const Object* RendererShadowManager::FindSun(const RendererLights& lights) const {
-    if (!m_options.shadows || !m_device.GetCapabilities().shadows) return nullptr;
-    for (uint32_t i = 0; i < lights.GetCount(); ++i) {
-        const ObjectLightAttributes& light = lights.GetAttributes(i);
-        if (light.type == ObjectLightAttributes::kDirectional &&
-            (light.flags & (ObjectLightAttributes::kCastsShadows | kLimits)) ==
-                ObjectLightAttributes::kCastsShadows)
-            return light.GetObject();
+bool RendererShadowManager::DrawSun(const RendererView& view, const Object& sun, RendererShapes& shapes,
+                                    Source& source) {
+    Matrix44 worldToLight;
+    worldToLight.CreateRotation(sun.GetTransform().ComputeGlobalRotation().GetConjugate());
+    return FindCasters(view, worldToLight) &&
+           FindParts(view, worldToLight, shapes.GetShadowReceiverBounds(), source.shadow) &&
+           DrawMap(view, shapes, worldToLight, source);
+}
+
+bool RendererShadowManager::DrawLamp(const RendererView& view, const GFXLight& lamp, RendererShapes& shapes,
+                                     Source& source) {
+    if (lamp.inverseRange <= 0 || !lamp.color.HasRGB()) return false;
+    Matrix44 worldToLight;
+    worldToLight.SetColumn(3, lamp.vector * -1);
+    if (!FindCasters(view, worldToLight)) return false;
+    const float range = 1 / lamp.inverseRange;
+    const auto isInRange = [&](const Box& box) { return GetDistances(box).Length() < range; };
+    const Box receivers = shapes.GetShadowReceiverBounds().GetTransformed(worldToLight);
+    if (!isInRange(receivers) || std::none_of(m_casters.begin(), m_casters.end(),
+                                              [&](const Caster& caster) { return isInRange(caster.bounds); }))
+        return false;
+
+    // It has six tiles, of which each one shows less than those of a sun.
+    const uint32_t side = std::clamp<uint32_t>(
+        m_options.shadowMapSize / 2, 64, std::min(1024u, m_device.GetCapabilities().maxTextureSize / 4));
+    if (!source.map.Resize(side, 3, 2) || !source.map.BeginDrawing()) return false;
+    constexpr float kMargin = 4;
+    GFXShadow& shadow = source.shadow;
+    shadow.lamp = &lamp;
+    shadow.matrix = worldToLight * view.GetLens().GetInverseViewMatrix();
+    shadow.depth = 1;
+    // What is nearer belongs to the lamp itself.
+    shadow.near = std::min(range / 100, 0.25f);
+    shadow.range = range;
+    shadow.scale = float(side) / 2 - kMargin;
+    Matrix44 projection;
+    const float angle = std::atan(float(side) / 2 / shadow.scale);
+    projection.CreatePersp(angle, angle, shadow.near, range);
+    for (int i = 0; i < 6; ++i) {
+        if (!IsInLampView(i, receivers)) continue;
+        source.map.BeginTile(i, GetLampView(i, lamp.vector), projection);
+        for (const Caster& caster : m_casters) {
+            if (isInRange(caster.bounds) && IsInLampView(i, caster.bounds)) DrawCaster(view, shapes, caster);
+        }
+        shapes.EndPass();
     }
-    return nullptr;
+    source.map.EndDrawing();
+    return true;
+}
+
+void RendererShadowManager::SetLook(const RendererView& view, Source& source) const {
+    const SceneSettings::Shadows& settings = view.GetSettings().shadows;
+    GFXShadow& shadow = source.shadow;
+    shadow.map = source.map.GetTexture();
+    shadow.tileSide = source.map.GetTileSide();
+    shadow.fadeDistance = settings.fadeDistance;
+    shadow.maxDistance = settings.maxDistance;
+    shadow.color = settings.ambientColor;
+    shadow.samples = uint8_t((m_options.softShadows ? 3 : 1) + m_options.shadowSampleCount / 4);
+    shadow.isAttenuated = settings.normalAttenuation == 1;
 }
 
 bool RendererShadowManager::FindCasters(const RendererView& view, const Matrix44& worldToLight) {
@@ -102,57 +208,77 @@ bool RendererShadowManager::FindCasters(const RendererView& view, const Matrix44
     return !m_casters.IsEmpty();
 }
 
-/// Cuts what is seen of the receivers in two. The near part is the smaller one, so that it is drawn finer.
+/// Cuts what is seen of the receivers in parts. The nearer ones are smaller, so that they are drawn finer.
 bool RendererShadowManager::FindParts(const RendererView& view, const Matrix44& worldToLight,
-                                      const Box& receivers) {
+                                      const Box& receivers, GFXShadow& shadow) {
     const ObjectCameraAttributes& lens = view.GetLens();
-    const SceneSettings::Shadows& settings = view.GetSettings().shadows;
-    const float limit = std::min(settings.maxDistance, lens.maxViewDistance);
+    const float limit = std::min(view.GetSettings().shadows.maxDistance, lens.maxViewDistance);
     if (!(limit > lens.minViewDistance)) return false;
-    FindCorners(lens, receivers, lens.minViewDistance, limit);
     float nearest = limit, farthest = lens.minViewDistance;
-    for (const Vector3& corner : m_corners) {
-        const float distance = -lens.GetViewMatrix().TransformVector34(corner).z;
-        nearest = std::min(nearest, distance);
-        farthest = std::max(farthest, distance);
+    if (m_options.fixedShadowResolution) {
+        std::swap(nearest, farthest);
+    } else {
+        FindCorners(lens, receivers, lens.minViewDistance, limit);
+        for (const Vector3& corner : m_corners) {
+            const float distance = -lens.GetViewMatrix().TransformVector34(corner).z;
+            nearest = std::min(nearest, distance);
+            farthest = std::max(farthest, distance);
+        }
     }
     if (farthest <= nearest) return false;
 
-    // Cut at the geometric mean, both parts are equally fine on the screen. Where there isn't much between
-    // near and far, one part will do.
+    // Each part begins as many times as far away as the one before: they are equally fine on the screen.
+    // Where there isn't much between near and far, fewer parts will do.
     constexpr float kMinRatio = 3;
-    const bool isCut = m_options.cascadedShadows && farthest > kMinRatio * nearest;
-    m_shadow.middleDistance = isCut ? std::sqrt(nearest * farthest) : limit;
-    m_shadow.fadeDistance = settings.fadeDistance;
-    m_shadow.maxDistance = limit;
-    const auto findPart = [&](Part& part, float begin, float end) {
-        part = {Box::Nothing(), Box::Nothing()};
-        FindCorners(lens, receivers, begin, end);
-        for (const Vector3& corner : m_corners) part.seen.Extend(worldToLight.TransformVector34(corner));
-        for (const Caster& caster : m_casters) {
-            if (ReachesInto(caster.bounds, part.seen)) part.casting.Extend(caster.bounds);
-        }
-        return !part.IsEmpty();
-    };
-    m_parts[1] = {Box::Nothing(), Box::Nothing()};
-    const bool isNear = findPart(m_parts[0], nearest, m_shadow.middleDistance);
-    const bool isFar = isCut && findPart(m_parts[1], m_shadow.middleDistance, farthest);
-    return isNear || isFar;
+    uint32_t count = m_options.cascadedShadows ? m_options.shadowCascadeCount : 1;
+    while (count > 1 && farthest <= nearest * std::pow(kMinRatio, float(count - 1))) --count;
+    bool isAnySeen = false;
+    float begin = nearest;
+    for (uint32_t i = 0; i < GFXShadow::kMaxTileCount; ++i) {
+        Part& part = m_parts[i];
+        part = {};
+        shadow.tiles[i] = {};
+        if (i >= count) continue;
+        const float end =
+            i + 1 < count ? nearest * std::pow(farthest / nearest, float(i + 1) / float(count)) : farthest;
+        FindPart(view, worldToLight, receivers, begin, end, part);
+        isAnySeen |= !part.IsEmpty();
+        if (i + 1 < count) shadow.tiles[i].end = end;
+        begin = end;
+    }
+    return isAnySeen;
+}
+
+void RendererShadowManager::FindPart(const RendererView& view, const Matrix44& worldToLight,
+                                     const Box& receivers, float begin, float end, Part& part) {
+    FindCorners(view.GetLens(), receivers, begin, end);
+    for (const Vector3& corner : m_corners) part.seen.Extend(worldToLight.TransformVector34(corner));
+    for (const Caster& caster : m_casters) {
+        if (ReachesInto(caster.bounds, part.seen)) part.casting.Extend(caster.bounds);
+    }
+    if (m_options.fixedShadowResolution) {
+        // As large as the view can get in any direction.
+        Vector3 corners[8];
+        FindViewCorners(view.GetLens(), begin, end, corners);
+        const Vector3 middle = worldToLight.TransformVector34((corners[0] + corners[7]) * 0.5f);
+        const float reach = std::max(corners[0].DistTo(corners[7]), corners[4].DistTo(corners[7])) / 2;
+        part.min = {middle.x - reach, middle.y - reach};
+        part.max = {middle.x + reach, middle.y + reach};
+    } else {
+        // Where no shadow is both cast and seen, no texel is wasted.
+        part.min = {std::max(part.casting.min.x, part.seen.min.x),
+                    std::max(part.casting.min.y, part.seen.min.y)};
+        part.max = {std::min(part.casting.max.x, part.seen.max.x),
+                    std::min(part.casting.max.y, part.seen.max.y)};
+    }
 }
 
 /// The corners of what the view and a box share, between two distances from the viewer.
 void RendererShadowManager::FindCorners(const ObjectCameraAttributes& lens, const Box& box, float nearest,
                                         float farthest) {
     Vector3 viewCorners[8], boxCorners[8];
-    const float length = lens.maxViewDistance - lens.minViewDistance;
+    FindViewCorners(lens, nearest, farthest, viewCorners);
     for (int i = 0; i < 8; ++i) boxCorners[i] = box.GetCorner(i);
-    for (int i = 0; i < 4; ++i) {
-        Vector3 begin, end;
-        lens.UnProjectPoint(begin, {i & 1 ? 1.f : -1.f, i & 2 ? 1.f : -1.f, -1});
-        lens.UnProjectPoint(end, {i & 1 ? 1.f : -1.f, i & 2 ? 1.f : -1.f, 1});
-        viewCorners[i] = begin + (end - begin) * ((nearest - lens.minViewDistance) / length);
-        viewCorners[i + 4] = begin + (end - begin) * ((farthest - lens.minViewDistance) / length);
-    }
     Frustum inView = lens.GetFrustum();
     inView.planes[Frustum::kNear] = {inView.planes[Frustum::kNear].normal, viewCorners[0]};
     inView.planes[Frustum::kFar] = {inView.planes[Frustum::kFar].normal, viewCorners[4]};
@@ -172,10 +298,13 @@ void RendererShadowManager::FindCorners(const ObjectCameraAttributes& lens, cons
 }
 
 bool RendererShadowManager::DrawMap(const RendererView& view, RendererShapes& shapes,
-                                    const Matrix44& worldToLight) {
-    const uint32_t side =
-        std::clamp<uint32_t>(m_options.shadowMapSize, 128, m_device.GetCapabilities().maxTextureSize / 2);
-    if (!m_map.Resize(side)) return false;
+                                    const Matrix44& worldToLight, Source& source) {
+    const bool hasTwoRows = m_options.cascadedShadows && m_options.shadowCascadeCount > 2;
+    // Four larger ones would take more than 32 MB.
+    const uint32_t maxSide =
+        std::min(hasTwoRows ? 2048u : 4096u, m_device.GetCapabilities().maxTextureSize / 2);
+    const uint32_t side = std::clamp<uint32_t>(m_options.shadowMapSize, 128, maxSide);
+    if (!source.map.Resize(side, 2, hasTwoRows ? 2 : 1)) return false;
 
     // What lies outside this depth doesn't matter: nothing casts a shadow above it, and below nothing is
     // seen.
@@ -187,35 +316,35 @@ bool RendererShadowManager::DrawMap(const RendererView& view, RendererShapes& sh
     }
     const float depth = std::max(top - bottom, 1e-2f) * 1.01f;
 
-    if (!m_map.BeginDrawing(worldToLight)) return false;
-    for (int i = 0; i < 2; ++i) {
-        if (m_parts[i].IsEmpty()) continue;
-        const auto& [seen, casting] = m_parts[i];
-        GFXShadow::Tile& tile = m_shadow.tiles[i];
-        // Where no shadow is both cast and seen, no texel is wasted.
-        m_map.FitTile(i, {std::max(casting.min.x, seen.min.x), std::max(casting.min.y, seen.min.y)},
-                      {std::min(casting.max.x, seen.max.x), std::min(casting.max.y, seen.max.y)}, tile);
-        m_map.BeginTile(i, tile, top, depth);
+    if (!source.map.BeginDrawing()) return false;
+    for (uint32_t i = 0; i < GFXShadow::kMaxTileCount; ++i) {
+        const Part& part = m_parts[i];
+        if (part.IsEmpty()) continue;
+        GFXShadow::Tile& tile = source.shadow.tiles[i];
+        source.map.FitTile(i, part.min, part.max, tile);
+        // The light looks against its z axis.
+        Matrix44 projection;
+        projection.CreateOrtho(tile.min, tile.min + tile.texelSize * float(side), -top, depth - top);
+        source.map.BeginTile(i, worldToLight, projection);
         for (const Caster& caster : m_casters) {
-            if (!ReachesInto(caster.bounds, seen)) continue;
-            const Shape& shape = caster.shape;
-            shapes.DrawInPass(view, shape, shape.subset->ChooseIB(shape.screenSize), GetSettings(shape));
+            if (ReachesInto(caster.bounds, part.seen)) DrawCaster(view, shapes, caster);
         }
         shapes.EndPass();
     }
-    m_map.EndDrawing();
+    source.map.EndDrawing();
 
     Matrix44 toDepth;
     toDepth[10] = -1 / depth;
     toDepth[14] = top / depth;
-    const SceneSettings::Shadows& settings = view.GetSettings().shadows;
-    m_shadow.map = m_map.GetTexture();
-    m_shadow.matrix = toDepth * worldToLight * view.GetLens().GetInverseViewMatrix();
-    m_shadow.depth = depth;
-    m_shadow.color = settings.ambientColor;
-    m_shadow.samples = m_options.softShadows ? 3 : uint8_t(1 + m_options.shadowSampleCount / 4);
-    m_shadow.isAttenuated = settings.normalAttenuation == 1;
+    source.shadow.matrix = toDepth * worldToLight * view.GetLens().GetInverseViewMatrix();
+    source.shadow.depth = depth;
     return true;
+}
+
+void RendererShadowManager::DrawCaster(const RendererView& view, RendererShapes& shapes,
+                                       const Caster& caster) const {
+    const Shape& shape = caster.shape;
+    shapes.DrawInPass(view, shape, shape.subset->ChooseIB(shape.screenSize), GetSettings(shape));
 }
 
 GFXDrawSettings RendererShadowManager::GetSettings(const Shape& shape) const {

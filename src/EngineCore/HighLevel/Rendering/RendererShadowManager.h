@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "EngineCore/HighLevel/Rendering/FrameRenderer.h"
 #include "EngineCore/HighLevel/Rendering/RendererShadowMap.h"
 #include "EngineCore/HighLevel/Rendering/RendererShapes.h"
@@ -7,18 +9,18 @@
 
 namespace Corvane::EngineCore {
 
-/// Finds what the sun of a view doesn't reach, because something stands in its way. The sun is the first
-/// directional light that casts shadows.
+/// Finds what the lights of a view don't reach, because something stands in their way. They are called suns
+/// when they are directional, and else lamps.
 class RendererShadowManager {
 public:
     explicit RendererShadowManager(GFXDevice& device);
 
     void SetOptions(const RenderingOptions& options) { m_options = options; }
 
-    /// Draws what casts shadows, as the sun sees it. Costs next to nothing when no shadow can be seen.
+    /// Draws what casts shadows, as the lights see it. Costs next to nothing when no shadow can be seen.
     void Prepare(const RendererView& view, const RendererLights& lights, RendererShapes& shapes);
     /// For `GFXDevice::SetShadow`, until the next `Prepare`. Null when nothing lies in the shadow.
-    const GFXShadow* GetShadow() const { return m_isThere ? &m_shadow : nullptr; }
+    const GFXShadow* GetShadow() const { return m_firstShadow; }
 
 private:
     using Shape = RendererShapes::Shape;
@@ -28,21 +30,38 @@ private:
         /// In the light's space, as the two below.
         Box bounds;
     };
-    /// What one half of the map shows.
+    /// What one tile of a sun's map shows.
     struct Part {
         /// Of what can be seen of the receivers.
-        Box seen;
+        Box seen = Box::Nothing();
         /// Of what casts a shadow there.
-        Box casting;
+        Box casting = Box::Nothing();
+        // The corners of the tile.
+        Vector2 min;
+        Vector2 max;
 
         bool IsEmpty() const { return casting.min.x > casting.max.x; }
     };
 
-    const Object* FindSun(const RendererLights& lights) const;
+    struct Source {
+        explicit Source(GFXDevice& device) : map(device) {}
+
+        RendererShadowMap map;
+        GFXShadow shadow;
+    };
+
+    bool DrawSun(const RendererView& view, const Object& sun, RendererShapes& shapes, Source& source);
+    bool DrawLamp(const RendererView& view, const GFXLight& lamp, RendererShapes& shapes, Source& source);
+    void SetLook(const RendererView& view, Source& source) const;
     bool FindCasters(const RendererView& view, const Matrix44& worldToLight);
-    bool FindParts(const RendererView& view, const Matrix44& worldToLight, const Box& receivers);
+    bool FindParts(const RendererView& view, const Matrix44& worldToLight, const Box& receivers,
+                   GFXShadow& shadow);
+    void FindPart(const RendererView& view, const Matrix44& worldToLight, const Box& receivers, float begin,
+                  float end, Part& part);
     void FindCorners(const ObjectCameraAttributes& lens, const Box& box, float nearest, float farthest);
-    bool DrawMap(const RendererView& view, RendererShapes& shapes, const Matrix44& worldToLight);
+    bool DrawMap(const RendererView& view, RendererShapes& shapes, const Matrix44& worldToLight,
+                 Source& source);
+    void DrawCaster(const RendererView& view, RendererShapes& shapes, const Caster& caster) const;
     GFXDrawSettings GetSettings(const Shape& shape) const;
 
     GFXDevice& m_device;
@@ -50,13 +69,14 @@ private:
     const Ref<GFXMaterial> m_plainMaterial;
     const Ref<GFXMaterial> m_doubleSidedMaterial;
     RenderingOptions m_options;
-    RendererShadowMap m_map;
+    // Each map is taken again for the next view.
+    Array<std::unique_ptr<Source>> m_suns;
+    Array<std::unique_ptr<Source>> m_lamps;
 
     // Of the view that is being drawn.
 
-    bool m_isThere = false;
-    GFXShadow m_shadow;
-    Part m_parts[2];
+    const GFXShadow* m_firstShadow = nullptr;
+    Part m_parts[GFXShadow::kMaxTileCount];
     Array<Caster> m_casters;
 
     Clipper m_clipper;

@@ -5,12 +5,15 @@
 
 namespace Corvane::EngineCore {
 
-bool RendererShadowMap::Resize(uint32_t tileSide) {
+bool RendererShadowMap::Resize(uint32_t tileSide, uint32_t columnCount, uint32_t rowCount) {
     // What failed once isn't tried again in each frame.
-    if (tileSide == m_tileSide) return m_renderToTextureObject != 0;
+    if (tileSide == m_tileSide && columnCount == m_columnCount && rowCount == m_rowCount)
+        return m_renderToTextureObject != 0;
     m_tileSide = tileSide;
+    m_columnCount = columnCount;
+    m_rowCount = rowCount;
     m_device.DestroyRenderToTextureObject(&m_renderToTextureObject);
-    const auto width = uint16_t(tileSide * 2), height = uint16_t(tileSide);
+    const auto width = uint16_t(tileSide * columnCount), height = uint16_t(tileSide * rowCount);
     m_texture = GFXTexture::CreateTemporary();
     if (!m_texture || !m_texture->CreateDepth16(width, height, GFXTexture::kRenderTarget) ||
         !m_device.CreateRenderToTextureObject(nullptr, m_texture, &m_renderToTextureObject)) {
@@ -43,23 +46,22 @@ void RendererShadowMap::FitAxis(int& step, float min, float max, float& tileMin,
     tileMin = (std::floor(min / texelSize) - kMargin) * texelSize;
 }
 
-bool RendererShadowMap::BeginDrawing(const Matrix44& worldToLight) {
+bool RendererShadowMap::BeginDrawing() {
     GFXRenderTarget* target = m_device.GetRenderTarget();
     if (!target || !m_device.EnableRenderToTexture(m_renderToTextureObject)) return false;
     m_viewportOffset = std::exchange(target->viewportOffset, {0, 0});
     m_viewportScale = std::exchange(target->viewportScale, {1, 1});
     m_device.Clear(false, true, false);
     m_device.SetDepthBufferAccess(true, true);
-    m_device.SetViewMatrix(worldToLight);
     return true;
 }
 
-void RendererShadowMap::BeginTile(uint32_t index, const GFXShadow::Tile& tile, float top, float depth) {
+void RendererShadowMap::BeginTile(uint32_t index, const Matrix44& view, const Matrix44& projection) {
     GFXRenderTarget& target = *m_device.GetRenderTarget();
-    target.viewportScale.x = 0.5f;
-    target.viewportOffset.x = 0.5f * float(index);
-    Matrix44 projection;
-    projection.CreateOrtho(tile.min, tile.min + tile.texelSize * float(m_tileSide), -top, depth - top);
+    target.viewportScale = {1 / float(m_columnCount), 1 / float(m_rowCount)};
+    target.viewportOffset =
+        target.viewportScale * Vector2(float(index % m_columnCount), float(index / m_columnCount));
+    m_device.SetViewMatrix(view);
     m_device.SetProjMatrix(projection);
 }
 

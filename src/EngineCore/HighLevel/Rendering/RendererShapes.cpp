@@ -65,7 +65,7 @@ RendererShapes::RendererShapes(GFXDevice& device)
       m_missingMaterial(CreateMaterial(GFXColor(0xFF00FFFF))),
       m_outlineMaterial(CreateMaterial(GFXColor(0x000000FF))) {}
 
-void RendererShapes::Build(const RendererView& view) {
+void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* occlusion) {
     m_opaque.Clear();
     m_transparent.Clear();
     m_curves.RemoveAll(false);
@@ -74,6 +74,7 @@ void RendererShapes::Build(const RendererView& view) {
     for (const Object* object : view.GetScene().GetObjectList(Object::kTypeShape)) {
         const float visibility = view.GetVisibility(*object);
         if (visibility == 0 || !view.IsInSight(*object)) continue;
+        if (occlusion && occlusion->IsShapeHidden(view, *object)) continue;
         const ObjectShapeAttributes& attributes = *object->GetShapeAttributes();
         GFXMeshInstance* instance = attributes.GetMeshInstance();
         if (instance && instance->GetMesh()) AddMesh(view, *object, *instance, visibility);
@@ -82,6 +83,10 @@ void RendererShapes::Build(const RendererView& view) {
     m_opaque.Sort();
     m_firstSky = m_opaque.GetCount();
     while (m_firstSky > 0 && m_opaque[m_firstSky - 1].isSky) --m_firstSky;
+    m_firstOther = 0;
+    while (occlusion && occlusion->IsActive() && m_firstOther < m_firstSky &&
+           m_opaque[m_firstOther].instance->HasOption(GFXMeshInstance::kIsOccluder))
+        ++m_firstOther;
     m_transparent.Sort();
 }
 
@@ -167,7 +172,8 @@ Matrix44 RendererShapes::GetMatrix(const RendererView& view, const Shape& shape)
     Matrix44 matrix;
     if (shape.instance->HasOption(GFXMeshInstance::kPointBillboard)) {
         const Vector3 up = view.GetCamera().GetTransform().GetYAxis(Space::kGlobal);
-        matrix.CreatePointBillboardTransfo(position, view.GetPosition(), up, scale);
+        matrix.CreatePointBillboardTransfo(position, view.GetPosition(), view.IsUpsideDown() ? -up : up,
+                                           scale);
     } else {
         const Vector3 axis = transform.GetYAxis(Space::kGlobal);
         matrix.CreateAxisBillboardTransfo(position, view.GetPosition(), axis, scale);
@@ -217,7 +223,7 @@ bool RendererShapes::IsBatchable(const Shape& shape, const RendererBatch::Piece&
 void RendererShapes::Draw(const RendererView& view, const RendererLights& lights, const ShapeList& shapes,
                           uint32_t first, uint32_t end) {
     GFXDrawSettings batchSettings;
-    RendererLights::Set batchLights;
+    RendererLights::Set batchLights, sharedLights;
     const auto drawBatch = [&] {
         if (m_batch.IsEmpty()) return;
         lights.SetLights(batchLights);
@@ -247,6 +253,11 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
         if (shape.isSeenThrough || m_batch.IsEmpty() ||
             !HaveNoOrder(*shape.material, *batchSettings.material))
             drawBatch();
+        // One program serves many neighbours when each of them has the others' lights, too.
+        if (shape.material->HasOption(GFXMaterial::kDynLightingReceiver)) {
+            if (!lights.Join(sharedLights, found)) sharedLights = found;
+            found = sharedLights;
+        }
         lights.SetLights(found);
         if (isInProjector) lights.SetProjectors(*shape.object);
         DrawAlone(shape, piece, settings);
@@ -258,7 +269,11 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
 
 void RendererShapes::DrawInPass(const RendererView& view, const Shape& shape, GFXIndexBuffer* indices,
                                 const GFXDrawSettings& settings) {
-    const RendererBatch::Piece piece = {shape.subset->GetVB(), indices, nullptr, GetMatrix(view, shape)};
+    // What turns towards the viewer would have a shadow that turns with him.
+    const bool isTurned = shape.object && shape.instance->IsBillboard();
+    const RendererBatch::Piece piece = {
+        shape.subset->GetVB(), indices, nullptr,
+        isTurned ? shape.object->GetTransform().GetGlobalMatrix() : GetMatrix(view, shape)};
     if (IsBatchable(shape, piece)) {
         if (!m_batch.IsEmpty() && settings == m_passSettings && m_batch.Add(piece)) return;
         EndPass();

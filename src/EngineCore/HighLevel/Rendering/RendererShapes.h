@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererBatch.h"
 #include "EngineCore/HighLevel/Rendering/RendererDrawList.h"
 #include "EngineCore/HighLevel/Rendering/RendererLights.h"
+#include "EngineCore/HighLevel/Rendering/RendererOcclusionManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererView.h"
 #include "EngineCore/LowLevel/Graphics/GFXMeshInstance.h"
 
@@ -28,11 +29,17 @@ public:
 
     explicit RendererShapes(GFXDevice& device);
 
-    /// Finds what there is to see, and puts it in order.
-    void Build(const RendererView& view);
+    /// Finds what there is to see, and puts it in order. What the occlusion manager, which may be null, knows
+    /// to be hidden is left out.
+    void Build(const RendererView& view, RendererOcclusionManager* occlusion);
+    /// What others may be hidden behind; apart from the rest only while somebody asks for that.
+    bool HasOccluders() const { return m_firstOther > 0; }
+    void DrawOccluders(const RendererView& view, const RendererLights& lights) {
+        if (HasOccluders()) Draw(view, lights, m_opaque, 0, m_firstOther);
+    }
     /// What nothing is seen through: the nearest first, which hides others before they cost much.
     void DrawOpaque(const RendererView& view, const RendererLights& lights) {
-        Draw(view, lights, m_opaque, 0, m_firstSky);
+        Draw(view, lights, m_opaque, m_firstOther, m_firstSky);
     }
     /// Behind everything that hides a part of it.
     void DrawSky(const RendererView& view, const RendererLights& lights) {
@@ -84,6 +91,7 @@ private:
     const Ref<GFXMaterial> m_missingMaterial;
     const Ref<GFXMaterial> m_outlineMaterial;
     ShapeList m_opaque;
+    uint32_t m_firstOther = 0;
     uint32_t m_firstSky = 0;
     ShapeList m_transparent;
     Box m_shadowReceiverBounds;

@@ -10,6 +10,7 @@ RendererView::RendererView(const Scene& scene, const Object& camera, Kind kind,
     : m_scene(scene),
       m_camera(camera),
       m_kind(kind),
+      m_isInWater(surroundings && surroundings->isWater),
       m_fog(surroundings ? surroundings->fog : scene.GetSettings().fog),
       m_frustum(camera.GetCameraAttributes()->GetFrustum()),
       m_position(camera.GetTransform().ComputeGlobalTranslation()),
@@ -38,14 +39,20 @@ float RendererView::GetVisibility(const Object& object) const {
     return visibility;
 }
 
+bool RendererView::IsUpsideDown() const {
+    const Object* viewer = m_kind == kReflection ? m_scene.GetActiveCamera() : nullptr;
+    return viewer && viewer->GetTransform()
+                             .GetYAxis(Space::kGlobal)
+                             .Dot(m_camera.GetTransform().GetYAxis(Space::kGlobal)) < 0;
+}
+
 bool RendererView::IsInSight(const Object& object) const {
     return (object.HasStatus(Object::kStatusNeverCulled) || IsSectorVisible(object.GetSector())) &&
            IsInFrustum(object);
 }
 
 GFXDrawSettings::Fog RendererView::GetFog(const GFXMaterial& material, const Object& object) const {
-    // Water dims everything.
-    const bool isInFog = material.HasOption(GFXMaterial::kUseFog) || m_kind == kRefraction;
+    const bool isInFog = material.HasOption(GFXMaterial::kUseFog) || m_isInWater;
     if (m_fog.density <= 0 || !isInFog) return GFXDrawSettings::kNoFog;
     if (!(m_fog.flags & SceneSettings::Fog::kByHeight)) return GFXDrawSettings::kDistanceFog;
     return object.GetBoundingBox().min.y < m_fog.height ? GFXDrawSettings::kHeightFog

@@ -24,6 +24,8 @@ public:
         /// Only what is before it is in the picture.
         Plane clipPlane = {};
         bool hasSky = true;
+        /// It dims everything, also what isn't in any fog.
+        bool isWater = false;
         /// Shows what the clip plane cuts open from inside.
         bool hasBackFaces = false;
     };
@@ -42,6 +44,9 @@ public:
 
     /// How much the object's distance leaves of it, from 0 to 1. It is 0, too, for what isn't shown at all.
     float GetVisibility(const Object& object) const;
+    /// Whether the camera of a mirror's picture stands on its head, as most of them do. What is turned
+    /// towards the viewer must not.
+    bool IsUpsideDown() const;
     /// That of the camera, without what the clip plane cuts off.
     const Frustum& GetFrustum() const { return m_frustum; }
     bool IsInFrustum(const Object& object) const { return object.IsInFrustum(m_frustum); }
@@ -56,6 +61,7 @@ private:
     const Scene& m_scene;
     const Object& m_camera;
     const Kind m_kind;
+    const bool m_isInWater;
     const SceneSettings::Fog& m_fog;
     Frustum m_frustum;
     const Vector3 m_position;

@@ -4,6 +4,7 @@
 
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/StoredTexture.h"
+#include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
 
@@ -14,6 +15,9 @@ bool SceneOcean::CreateOcean(uint32_t gridSize, float unitSize, float wavesTilin
     // With others, the waves are too fast or too far apart to be counted.
     const auto isSize = [](float size) { return size >= 1e-3f && size <= 1e6f; };
     if (!std::has_single_bit(gridSize) || !isSize(unitSize) || !isSize(wavesTiling)) return false;
+    if (gridSize > kMaxGridSize)
+        Log::WarningF(Log::kGeneral, "The ocean's grid has %d units on a side : no more can be drawn",
+                      int(kMaxGridSize));
     settings.gridSize = uint16_t(std::min(gridSize, kMaxGridSize));
     settings.unitSize = unitSize;
     settings.wavesTiling = wavesTiling;

@@ -23,8 +23,11 @@ void Frustum::Setup(const Matrix44& view, const Matrix44& projection) {
     // The inverse of the way from clip space back to the world.
     const Matrix44 viewProjection = projection * view;
     for (int side = 0; side < kSideCount; ++side) {
-        planes[side] = clipPlanes[side].GetTransformed(viewProjection);
-        planes[side].Normalize();
+        Plane& plane = planes[side];
+        plane = clipPlanes[side].GetTransformed(viewProjection);
+        // That of the far end gets very short. Without any length it lies at no end, and hides nothing.
+        const float length = plane.normal.Length();
+        plane = length > 0 ? Plane{plane.normal / length, plane.distance / length} : Plane{{0, 0, 0}, 1};
     }
 }
 

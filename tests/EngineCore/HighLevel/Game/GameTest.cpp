@@ -295,7 +295,7 @@ TEST_F(GameTest, OptionsReachTheirParts) {
     const struct {
         bool shadows, soft;
         uint8_t cascades, samples;
-    } qualities[] = {{false, true, 4, 0}, {true, false, 3, 0}, {true, true, 3, 0},
+    } qualities[] = {{false, true, 2, 0}, {true, false, 3, 0}, {true, true, 3, 0},
                      {true, true, 4, 0},  {true, true, 4, 4},  {true, true, 4, 8}};
     for (uint32_t quality = 0; quality < std::size(qualities); ++quality) {
         const RenderingOptions options = get(kOptionDynamicShadowsQuality, quality);

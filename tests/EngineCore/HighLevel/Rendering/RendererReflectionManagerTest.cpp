@@ -46,6 +46,23 @@ protected:
         mapping.scale = {1, -1};
         mapping.offset = {0, 1};
     }
+    /// Red above, green below, and always turned to the viewer.
+    void AddSign(const Vector3& place) {
+        const Ref<GFXTexture> colors = GFXTexture::CreateTemporary();
+        constexpr uint8_t kTexels[] = {0, 128, 0, 255, 128, 0, 0, 255};
+        colors->CreateColor32(1, 2, GFXTexture::kStatic, kTexels);
+        const Ref<GFXMaterial> material = CreateMaterial(GFXColor(0xFFFFFFFF));
+        material->maps[GFXMaterial::kBaseMap] = colors;
+        material->textureFilteringMode = GFXMaterial::kNearest;
+        material->SetOption(GFXMaterial::kDoubleSided, true);
+        const Ref<GFXMesh> plane = CreateMesh([](GFXMeshSubset* subset) {
+            GFXMeshGenerator::GeneratePlane(subset, {}, {1, 0, 0}, {0, 1, 0}, 2, 2, 2);
+        });
+        AddShape(plane, material, place)
+            ->GetShapeAttributes()
+            ->GetMeshInstance()
+            ->SetOption(GFXMeshInstance::kPointBillboard, true);
+    }
     /// The pixel that shows a point.
     uint32_t At(const Picture& picture, const Vector3& point) const {
         Vector3 place;
@@ -76,6 +93,17 @@ TEST_F(RendererReflectionManagerTest, ShowsWhatIsBeforeAMirrorAndBehindIt) {
     picture = Draw();
     EXPECT_EQ(At(picture, {-1, 1.5f, -12}), 0x00FFFFFFu);
     EXPECT_EQ(At(picture, {1.5f, -1, -5}), 0x00FF00FFu);
+}
+
+TEST_F(RendererReflectionManagerTest, SignsStandUprightInAMirror) {
+    ObjectReflectorAttributes& reflector = *m_reflector->GetReflectorAttributes();
+    reflector.reflection.renderMap = CreateMap();
+    Show(static_cast<GFXRenderMap*>(static_cast<Resource*>(reflector.reflection.renderMap)), true);
+    AddSign({1.5f, 0, 12});
+    const Picture picture = Draw();
+    const uint32_t above = At(picture, {1.5f, 0.5f, -12}), below = At(picture, {1.5f, -0.5f, -12});
+    EXPECT_GT(above >> 24, 0x80u);
+    EXPECT_GT(below >> 16 & 0xFF, 0x80u);
 }
 
 }  // namespace Corvane::EngineCore

@@ -71,6 +71,12 @@ TEST_F(RendererShadowManagerTest, DarkensWhatTheSunDoesNotReach) {
          [&] { m_renderer->SetOptions({.softShadows = false, .shadowSampleCount = 4}); }},
         {"in one part", 'x', [&] { m_renderer->SetOptions({.cascadedShadows = false}); }},
         {"coarse", 'x', [&] { m_renderer->SetOptions({.softShadows = false, .shadowMapSize = 1}); }},
+        {"in four parts", 'x', [&] { m_renderer->SetOptions({.shadowCascadeCount = 4}); }},
+        {"always as fine", 'x',
+         [&] {
+             m_renderer->SetOptions({.fixedShadowResolution = true});
+             settings.fadeDistance = 40, settings.maxDistance = 50;
+         }},
         {"turned off", '-', [&] { m_renderer->SetOptions({.shadows = false}); }},
         {"material casts none", '-',
          [&] { material->SetOption(GFXMaterial::kDynLightingShadowCaster, false); }},
@@ -81,8 +87,8 @@ TEST_F(RendererShadowManagerTest, DarkensWhatTheSunDoesNotReach) {
              card->GetTransform().SetScale({0.01f, 0.01f, 0.01f});
          }},
         {"light casts none", '-', [&] { sun.flags &= ~Light::kCastsShadows; }},
-        {"light is for one object only", '-', [&] { sun.flags |= Light::kOnParentOnly; }},
-        {"light is a lamp", '-', [&] { sun.type = Light::kPoint; }},
+        {"light is for one object only", 'x', [&] { sun.flags |= Light::kOnParentOnly; }},
+        {"light is a black lamp", '-', [&] { sun.type = Light::kPoint; }},
         {"fades", '+', [&] { settings.fadeDistance = 5, settings.maxDistance = 15; }},
         {"too far away", '-', [&] { settings.maxDistance = 8; }},
         {"no distance at all", '-', [&] { settings.maxDistance = -1; }},
@@ -105,6 +111,131 @@ TEST_F(RendererShadowManagerTest, DarkensWhatTheSunDoesNotReach) {
     }
     Kernel::GetInstance()->HandleGraphicContextLoss();
     EXPECT_EQ(At(Draw(), 2.5f, 0), 'x');
+}
+
+TEST_F(RendererShadowManagerTest, EveryLightCastsItsOwn) {
+    AddFloor()->GetShapeAttributes()->GetMeshInstance()->GetMaterial(0)->SetOption(
+        GFXMaterial::kDynLightingReceiver, true);
+    AddCard();
+    Object* second = AddLight(Light::kDirectional, GFXColor(0x000000FF), {});
+    second->GetTransform().Target({-1, -1, 0}, {0, 1, 0}, 1, Space::kGlobal);
+    second->GetLightAttributes()->flags = kCasting;
+    // Right above the card, which is half as high. It hardly shines, but enough to be there.
+    Object* lamp = AddLight(Light::kPoint, GFXColor(0x010101FF), {0, 5, 0});
+    lamp->GetLightAttributes()->flags = kCasting;
+    lamp->GetLightAttributes()->range = 100;
+    m_camera->GetCameraAttributes()->minViewDistance = 4;
+    for (const bool isSoft : {true, false}) {
+        m_renderer->SetOptions({.softShadows = isSoft});
+        const Picture picture = Draw();
+        EXPECT_EQ(At(picture, 2.5f, 0), 'x');
+        EXPECT_EQ(At(picture, -2.5f, 0), 'x');
+        // Twice as large as the card.
+        for (const auto& [x, z] : {std::pair(0.8f, 0.8f), {-0.8f, 0.8f}, {0.8f, -0.8f}, {-0.8f, -0.8f}}) {
+            EXPECT_EQ(At(picture, x, z), 'x') << x << ", " << z;
+            EXPECT_EQ(At(picture, 1.5f * x, z), '-') << x << ", " << z;
+            EXPECT_EQ(At(picture, x, 1.5f * z), '-') << x << ", " << z;
+        }
+    }
+    lamp->GetLightAttributes()->range = 4;
+    EXPECT_EQ(At(Draw(), 0.8f, 0.8f), '-') << "the lamp doesn't reach the floor";
+}
+
+/// In a room around the lamp, each wall has the shadow of what stands before it.
+TEST_F(RendererShadowManagerTest, LampsShineAllAround) {
+    m_sun->SetStatus(Object::kStatusVisible, false);
+    const Ref<GFXMaterial> material = CreateShadowMaterial();
+    material->SetOption(GFXMaterial::kDynLightingReceiver, true);
+    Object* lamp = AddLight(Light::kPoint, GFXColor(0x010101FF), {});
+    lamp->GetLightAttributes()->flags = kCasting;
+    lamp->GetLightAttributes()->range = 100;
+    lamp->Update(true);
+    const Ref<GFXMesh> ball = CreateBall(0.5f), wall = CreateBox({8, 8, 0.1f});
+    constexpr Vector3 kWays[] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
+    for (const Vector3& way : kWays) {
+        AddShape(wall, material, way * 4)
+            ->GetTransform()
+            .Target({}, {way.y, way.z, way.x}, 1, Space::kGlobal);
+        // Not in the middle, so that none is taken for another.
+        AddShape(ball, material, way * 2 + Vector3(way.y, way.z, way.x) * 0.9f);
+    }
+    for (const Vector3& way : kWays) {
+        const Vector3 up = {way.y, way.z, way.x};
+        // Past the ball, to the place behind it.
+        m_camera->GetTransform().SetTranslation(way * 2.8f - up, Space::kGlobal);
+        m_camera->GetTransform().Target(way * 4 + up * 1.8f, up, 1, Space::kGlobal);
+        const Picture picture = Draw();
+        EXPECT_LT(picture.At(Screen::kWidth / 2, Screen::kHeight / 2) >> 24, 0x98u)
+            << way.x << way.y << way.z;
+        EXPECT_GT(picture.At(Screen::kWidth / 2, 2) >> 24, 0xF0u) << way.x << way.y << way.z;
+    }
+}
+
+/// Along a fence, which ends far away.
+TEST_F(RendererShadowManagerTest, MorePartsAreFinerAndMoreSamplesSofter) {
+    AddFloor()->GetTransform().SetScale({1, 1, 10});
+    const Ref<GFXMesh> post = CreateBox({0.15f, 2, 0.15f});
+    const Ref<GFXMaterial> material = CreateShadowMaterial();
+    for (int i = 0; i < 100; ++i) AddShape(post, material, {-1, 1, -2.f * float(i)});
+    m_camera->GetTransform().SetTranslation({0, 1.7f, 4}, Space::kGlobal);
+    m_camera->GetTransform().Target({0, 0, -10}, {0, 1, 0}, 1, Space::kGlobal);
+    m_sun->GetTransform().Target({1, -1, -0.2f}, {0, 1, 0}, 1, Space::kGlobal);
+    const auto draw = [&](const RenderingOptions& options) {
+        m_renderer->SetOptions(options);
+        return Draw();
+    };
+    const Picture fine = draw({.softShadows = false, .shadowCascadeCount = 4, .shadowMapSize = 2048});
+    std::ptrdiff_t last = Screen::kWidth * Screen::kHeight;
+    for (const uint8_t count : {1, 2, 4}) {
+        const Picture picture = draw({.cascadedShadows = count > 1,
+                                      .softShadows = false,
+                                      .shadowCascadeCount = count,
+                                      .shadowMapSize = 256});
+        std::ptrdiff_t wrong = 0;
+        for (size_t i = 0; i < fine.pixels.size(); ++i)
+            wrong += std::abs(int(fine.pixels[i] >> 24) - int(picture.pixels[i] >> 24)) > 32;
+        EXPECT_LT(wrong, last * 3 / 4) << int(count);
+        last = wrong;
+    }
+    // Each quality that a game can choose.
+    last = -1;
+    for (const auto& [isSoft, samples] : {std::pair(false, 0), {false, 4}, {true, 0}, {true, 4}, {true, 8}}) {
+        const Picture picture =
+            draw({.softShadows = isSoft, .shadowCascadeCount = 4, .shadowSampleCount = uint8_t(samples)});
+        const auto between = std::count_if(picture.pixels.begin(), picture.pixels.end(), [](uint32_t pixel) {
+            return pixel >> 24 > 0x88 && pixel >> 24 < 0xF8;
+        });
+        EXPECT_GT(between, last) << isSoft << ", " << samples;
+        last = between;
+    }
+}
+
+/// They have the same shadow wherever the viewer is.
+TEST_F(RendererShadowManagerTest, ShadowsOfBillboardsStay) {
+    AddFloor();
+    AddCard()->GetShapeAttributes()->GetMeshInstance()->SetOption(GFXMeshInstance::kPointBillboard, true);
+    EXPECT_EQ(At(Draw(), 2.5f, 0.4f), 'x');
+}
+
+TEST_F(RendererShadowManagerTest, FadesBetweenTheDistancesOfTheScene) {
+    AddFloor();
+    AddCard();
+    SceneSettings::Shadows& settings = m_scene->GetSettings().shadows;
+    settings.fadeDistance = 5, settings.maxDistance = 15;
+    m_camera->GetCameraAttributes()->maxViewDistance = 11;
+    // Half of a shadow that takes half of the light, however far the camera sees.
+    EXPECT_NEAR(Draw().At(Screen::kWidth / 2 + 80, Screen::kHeight / 2) >> 24, 0xC0, 3);
+}
+
+TEST_F(RendererShadowManagerTest, ThrownPicturesLieInTheShadow) {
+    AddFloor();
+    AddCard();
+    AddProjector({2.5f, 2, 0}, 3)->GetTransform().Target({2.5f, 0, 0}, {0, 0, -1}, 1, Space::kGlobal);
+    const Picture picture = Draw();
+    const int x = Screen::kWidth / 2 + 80, y = Screen::kHeight / 2;
+    EXPECT_NEAR(picture.At(x, y) >> 24, 0x80, 3);
+    EXPECT_EQ(picture.At(x, y) & 0xFFFF00, 0u) << "the picture is red";
+    EXPECT_EQ(picture.At(x + 26, y), 0xFF0000FFu);
 }
 
 TEST_F(RendererShadowManagerTest, CostsNothingWithoutShadows) {

@@ -2,7 +2,6 @@
 
 #include <numeric>
 
-#include "EngineCore/HighLevel/Object/ObjectProjectorAttributes.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
 #include "tests/Support/GLCalls.h"
 #include "tests/Support/Geometry.h"
@@ -245,24 +244,89 @@ TEST_F(RendererTest, LightsReachWhatTheyAreMeantFor) {
     }
 }
 
+/// The lamp reaches every other ball.
+TEST_F(RendererTest, NeighboursShareTheirLights) {
+    const Ref<GFXMaterial> material = CreateMaterial(kBlue);
+    material->SetOption(GFXMaterial::kDynLightingReceiver, true);
+    const Ref<GFXMesh> ball = CreateBall(0.2f);
+    for (int i = 0; i < 16; ++i) AddShape(ball, material, {float(i / 2) * 0.5f - 2, i % 2 ? 2.f : -2.f, 0});
+    Object* lamp = AddLight(ObjectLightAttributes::kPoint, kRed, {0, 12, 0});
+    const auto countCalls = [&](float range) {
+        lamp->GetLightAttributes()->range = range;
+        Draw();
+        const int calls = Testing::GetGLCallCount();
+        Draw();
+        return Testing::GetGLCallCount() - calls;
+    };
+    EXPECT_LE(countCalls(12), countCalls(30) + 8);
+}
+
 TEST_F(RendererTest, ThrowsPictures) {
     // The picture goes on beyond its edges, but only on what it reaches.
     const Ref<GFXMesh> box = CreateBox({2, 2, 1});
     const Ref<GFXMaterial> blue = CreateMaterial(kBlue);
     for (float x : {0.f, 3.f}) AddShape(box, blue, {x, 0, 0});
-    Object* projector = AddVisible(Object::kTypeProjector, {0, 0, 5});
-    ObjectProjectorAttributes& attributes = *projector->GetProjectorAttributes();
-    attributes.SetOrthographic(true);
-    attributes.SetOrthoSize(2);
-    attributes.color = GFXColor(0x800000FF);
-    const Ref<GFXTexture> white = GFXTexture::CreateTemporary();
-    white->CreateColor24(8, 8, GFXTexture::kStatic);
-    attributes.map = white;
+    Object* projector = AddProjector({0, 0, 5}, 2);
     const Picture picture = Draw();
     EXPECT_EQ(At(picture, 0, 0), 0xFF0000FFu);
     EXPECT_EQ(At(picture, 3, 0), 0x0000FFFFu);
     projector->SetStatus(Object::kStatusVisible, false);
     EXPECT_EQ(At(Draw(), 0, 0), 0x0000FFFFu);
+}
+
+/// A pane of which the right half is cut out, and which is thin in the middle.
+TEST_F(RendererTest, ThrownPicturesHaveTheHolesOfSurfaces) {
+    const Ref<GFXTexture> leaf = GFXTexture::CreateTemporary();
+    constexpr uint8_t kTexels[] = {255, 255, 255, 255, 255, 255, 255, 0};
+    leaf->CreateColor32(2, 1, GFXTexture::kStatic, kTexels);
+    const Ref<GFXMaterial> material = CreateMaterial(kBlue);
+    material->maps[GFXMaterial::kBaseMap] = leaf;
+    material->textureFilteringMode = GFXMaterial::kNearest;
+    const Ref<GFXMesh> pane = CreateMesh([](GFXMeshSubset* subset) {
+        GFXMeshGenerator::GeneratePlane(subset, {}, {1, 0, 0}, {0, 1, 0}, 4, 4, 4);
+    });
+    AddShape(pane, material, {});
+    ObjectProjectorAttributes& projector = *AddProjector({0, 0, 5}, 6)->GetProjectorAttributes();
+    m_scene->GetSettings().background.color = GFXColor(0x00FF00FF);
+
+    for (const auto mode : {GFXMaterial::kAlphaBlends, GFXMaterial::kAlphaIsTested}) {
+        material->baseMapAlphaMode = mode;
+        for (const uint8_t blending : {0, 1, 2, 3}) {
+            projector.blendMode = blending;
+            const Picture picture = Draw();
+            EXPECT_GE(At(picture, 1, 0), 0x00FE00FFu) << int(mode) << ", " << int(blending);
+            EXPECT_LE(At(picture, 1, 0), 0x00FF00FFu) << int(mode) << ", " << int(blending);
+            EXPECT_NE(At(picture, -1, 0), 0x0000FFFFu) << int(mode) << ", " << int(blending);
+        }
+    }
+    projector.blendMode = 0;
+    material->baseMapAlphaMode = GFXMaterial::kAlphaBlends;
+    material->opacity = 128;
+    const uint32_t half = At(Draw(), -1, 0);
+    EXPECT_NEAR(half >> 24, 0x80, 4) << "glass shows as much of the picture as of itself";
+    material->SetOption(GFXMaterial::kUseAdditiveBlending, true);
+    EXPECT_EQ(At(Draw(), -1, 0) >> 24, 0u) << "a glow has no surface";
+}
+
+/// The far end of such a view lies nearly in the infinite.
+TEST_F(RendererTest, SeesVeryFar) {
+    AddShape(CreateBox({1, 1, 1}), CreateMaterial(kRed), {});
+    ObjectCameraAttributes& lens = *m_camera->GetCameraAttributes();
+    lens.minViewDistance = 0.1f;
+    for (const float distance : {1e3f, 3e4f, 1e6f, 1e9f}) {
+        lens.maxViewDistance = distance;
+        EXPECT_EQ(At(Draw(), 0, 0), 0xFF0000FFu) << distance;
+    }
+}
+
+TEST_F(RendererTest, GlowsVanishInFog) {
+    const Ref<GFXMaterial> glow = CreateMaterial(kRed);
+    glow->SetOption(GFXMaterial::kUseAdditiveBlending, true);
+    glow->SetOption(GFXMaterial::kUseFog, true);
+    AddShape(CreateBox({1, 1, 1}), glow, {});
+    m_scene->GetSettings().fog.density = 10;
+    m_scene->GetSettings().fog.color = GFXColor(0xFFFFFFFF);
+    EXPECT_EQ(At(Draw(), 0, 0), 0x000000FFu);
 }
 
 TEST_F(RendererTest, DrawsOutlines) {

@@ -83,7 +83,8 @@ TEST_F(RendererScreenEffectsTest, BlursWhatIsOutOfFocus) {
     const struct {
         float focusMin, focusMax;
         bool isSharp;
-    } rows[] = {{0, 1000, true}, {0, 40, true}, {5, 40, true}, {0, 1, false}, {60, 1000, false}};
+    } rows[] = {{0, 1000, true}, {0, 40, true}, {5, 40, true},    {0, 1e4f, true},
+                {0, 1e6f, true}, {0, 1, false}, {60, 1000, false}};
     for (const auto& row : rows) {
         effects.depthBlurFocusMin = row.focusMin;
         effects.depthBlurFocusMax = row.focusMax;

@@ -30,6 +30,7 @@ void GFXCapabilities::SetExtensions(const char* extensions) {
     etc1Textures = has("GL_OES_compressed_ETC1_RGB8_texture");
     anisotropicFiltering = has("GL_EXT_texture_filter_anisotropic");
     depthTextures = has("GL_OES_depth_texture");
+    occlusionQueries = has("GL_EXT_occlusion_query_boolean");
     halfFloatTargets = has("GL_EXT_color_buffer_half_float") && has("GL_OES_texture_half_float_linear");
     nonPowerOfTwoWrapping = has("GL_OES_texture_npot");
 }

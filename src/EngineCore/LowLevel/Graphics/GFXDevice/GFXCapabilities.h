@@ -38,6 +38,7 @@ struct GFXCapabilities {
     bool renderToTexture = false;
     bool projectors = false;
     bool shadows = false;
+    bool occlusionQueries = false;  ///< the GPU tells whether anything of a draw is seen
 
     bool mipmaps = false;
     bool nonPowerOfTwoTextures = false;

@@ -218,8 +218,8 @@ public:
                    const GFXSurface& normals, GFXIndexBuffer* horizon);
 
     /// Trails and particles are drawn between these two, in the world of the view. They are seen through and
-    /// hide nothing.
-    bool DrawEffectsBegin();
+    /// hide nothing. Particles stand upright for the viewer, unless the view is upside down.
+    bool DrawEffectsBegin(bool isUpsideDown = false);
     void DrawEffectsEnd() { Draw2DEnd(); }
     void DrawTrail(const GFXPolygonTrailInstance& trail, float opacity);
     void DrawParticles(const GFXParticleSystemInstance& emitter, float opacity);
@@ -298,8 +298,9 @@ public:
     /// Only for programs that are used so much that they are written by hand.
     static String GenGenericFragmentProgramString_GLSL(uint32_t id);
     static String GenGenericFragmentProgramString_ARBFP(uint32_t id);
-    /// The text of a generic program, with the shadow that its identifier may ask for.
+    /// The text of a generic program, with what else its identifier may ask for.
     static String AddShadowToVertexProgram(uint32_t id, const String& text);
+    static String AddCutToFragmentProgram(uint32_t id, const String& text);
     static String AddShadowToFragmentProgram(uint32_t id, const String& text);
 
 private:
@@ -357,6 +358,7 @@ private:
     bool SetEffectLook(const GFXTextureMap& map, bool isAdditive, GFXDeviceContext::Wrap wrapV);
 
     GFX2DCanvas m_canvas;
+    bool m_turnsParticles = false;
     /// Of the text that is being drawn.
     Array<uint16_t> m_textGlyphs;
     Array<GFXFont::TextLine> m_textLines;

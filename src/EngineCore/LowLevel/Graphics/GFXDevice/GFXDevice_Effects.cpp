@@ -37,7 +37,8 @@ void WriteSegment(Vertex& left, Vertex& right, const GFXPolygonTrail& looks,
 
 }  // namespace
 
-bool GFXDevice::DrawEffectsBegin() {
+bool GFXDevice::DrawEffectsBegin(bool isUpsideDown) {
+    m_turnsParticles = isUpsideDown;
     GFXDeviceContext* context = GFXDeviceContext::GetCurrent();
     if (!context) return false;
     ReleaseSources();
@@ -78,8 +79,9 @@ void GFXDevice::DrawParticles(const GFXParticleSystemInstance& emitter, float op
     const bool isInObject = system.HasOption(GFXParticleSystem::kUseObjectTransform);
     const Matrix44& matrix = emitter.GetTransform().GetGlobalMatrix();
     const bool facesUp = system.HasOption(GFXParticleSystem::kFacesUp);
-    const Vector3 right = facesUp ? Vector3(0, 0, 1) : m_viewMatrixInv.GetColumn(0);
-    const Vector3 up = facesUp ? Vector3(1, 0, 0) : m_viewMatrixInv.GetColumn(1);
+    const float side = m_turnsParticles ? -1 : 1;
+    const Vector3 right = facesUp ? Vector3(0, 0, 1) : m_viewMatrixInv.GetColumn(0) * side;
+    const Vector3 up = facesUp ? Vector3(1, 0, 0) : m_viewMatrixInv.GetColumn(1) * side;
     for (const GFXParticle& particle : particles) {
         const Vector3 place = isInObject ? matrix.TransformVector34(particle.position) : particle.position;
         const float angle = float(int32_t(particle.rotation)) * (Math::kPi * 0x1p-31f);

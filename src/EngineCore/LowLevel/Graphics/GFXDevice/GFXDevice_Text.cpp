@@ -138,6 +138,10 @@ private:
         look.sampling.minFilter = m_text.antialiased && !isDynamic ? GFXDeviceContext::kMinLinearLinearMipmap
                                                                    : GFXDeviceContext::kMinLinear;
         look.sampling.magFilter = GFXDeviceContext::kMagLinear;
+        if (m_isAligned && isDynamic) {
+            look.sampling.minFilter = GFXDeviceContext::kMinNearest;
+            look.sampling.magFilter = GFXDeviceContext::kMagNearest;
+        }
         m_canvas.SetLook(look);
     }
 

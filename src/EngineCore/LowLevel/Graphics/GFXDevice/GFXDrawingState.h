@@ -90,7 +90,8 @@ public:
     /// What the materials' ambient colours are multiplied by.
     void SetAmbientColor(GFXColor color) { m_ambientColor = color; }
     void SetFog(const Fog& fog) { m_fog = fog; }
-    /// Falls on the materials that receive shadows. It must stay until there is another one, or null.
+    /// It and the next ones fall on the materials that receive shadows. They must stay until there is another
+    /// one, or null.
     void SetShadow(const GFXShadow* shadow) { m_shadow = shadow; }
     /// Shows the backs of all surfaces, too, where something cuts them open.
     void SetBackFaces(bool areShown) { m_showsBackFaces = areShown; }

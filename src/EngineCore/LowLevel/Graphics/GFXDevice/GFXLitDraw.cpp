@@ -67,7 +67,8 @@ GFXLitDraw::GFXLitDraw(GFXDevice& device, GFXDeviceContext& context, const GFXDr
       m_specular(Scale(Fade(m_material.specular, m_overrides.specular), settings.specularIntensity)),
       m_hasColors(device.HasSource(device.m_colorSource, GFXVertexBuffer::kColor)),
       m_hasTangents(device.HasSource(device.m_tangentSource, GFXVertexBuffer::kTangent)),
-      m_preLight(FindPreLight()) {}
+      m_preLight(FindPreLight()),
+      m_shadow(FindShadow(device.m_shadow)) {}
 
 bool GFXLitDraw::Draw() {
     if (m_opacity < Math::kEpsilon) return true;
@@ -82,7 +83,10 @@ bool GFXLitDraw::Draw() {
     while (!DrawLights()) {
         if (!LowerLightLimits()) return false;
     }
+    // What only adds light has no surface on which anything could fall.
+    if (m_material.HasOption(GFXMaterial::kUseAdditiveBlending)) return true;
     for (const GFXProjector* projector : m_device.m_projectors) DrawProjector(*projector);
+    if (m_shadow) DrawMoreShadows();
     return true;
 }
 
@@ -109,7 +113,7 @@ bool GFXLitDraw::LowerLightLimits() {
     if (m_fragment.nShadowSamples > 0) {
         Log::Warning(Log::kRendering, "Falling back to no shadows");
         m_device.EditCapabilities().shadows = false;
-        m_device.m_shadow = nullptr;
+        m_device.m_shadow = m_shadow = nullptr;
         return true;
     }
     GFXDrawingState::LightLimits& limits = m_device.m_lightLimits;
@@ -135,6 +139,10 @@ void GFXLitDraw::DrawProjector(const GFXProjector& projector) {
     material.maps[GFXMaterial::kEffectMap] = pass->attenuations[blending.attenuation];
     material.textureEffectType = blending.effectType;
     material.opacity = projector.color.GetAlpha();
+    // Where the picture is multiplied, the shadow that is there already stays.
+    material.SetOption(GFXMaterial::kDynLightingShadowReceiver,
+                       blending.effectType != FPUConfig::kOverlay &&
+                           m_material.HasOption(GFXMaterial::kDynLightingShadowReceiver));
     material.emissive = projector.color;
     if (blending.effectType == FPUConfig::kOverlay) {
         // What is multiplied vanishes in grey, not in black.
@@ -149,8 +157,19 @@ void GFXLitDraw::DrawProjector(const GFXProjector& projector) {
     settings.pixelLighting = false;
     GFXLitDraw draw(m_device, m_context, settings);
     draw.m_projector = &projector;
+    const bool mayHaveHoles = HasMap(GFXMaterial::kBaseMap) &&
+                              m_material.baseMapAlphaMode <= GFXMaterial::kAlphaIsTested &&
+                              FindTexture(GFXMaterial::kBaseMap)->HasAlpha();
+    if (m_opacity < 1 || mayHaveHoles) draw.m_surface = this;
     draw.DrawPass({}, {}, true);
     material.maps[GFXMaterial::kBaseMap] = nullptr;
+}
+
+/// What is there is multiplied by them, with its light and the pictures of projectors.
+void GFXLitDraw::DrawMoreShadows() {
+    m_isShadowOnly = true;
+    while ((m_shadow = FindShadow(m_shadow->next)) && DrawPass({}, {}, true)) {
+    }
 }
 
 bool GFXLitDraw::DrawPass(Lights dirLights, Lights pointLights, bool isAdditive) {
@@ -162,8 +181,9 @@ bool GFXLitDraw::DrawPass(Lights dirLights, Lights pointLights, bool isAdditive)
     SetupConfigs();
     SetupMaps();
     if (m_projector) SetupProjection(*m_projector);
+    if (m_surface) SetupCut(*m_surface);
     SetupConstants();
-    if (m_fragment.nShadowSamples) SetupShadow(*m_device.m_shadow);
+    if (m_shadow) SetupShadow(*m_shadow);
     if (!m_device.SetupGenericLinkedProgram(m_device.GetGenericVertexProgramID(m_vertex),
                                             m_device.GetGenericFragmentProgramID(m_fragment)))
         return false;
@@ -207,10 +227,10 @@ void GFXLitDraw::SetupBlending() {
 
     const bool hasAlpha = HasMap(GFXMaterial::kBaseMap) && FindTexture(GFXMaterial::kBaseMap)->HasAlpha();
     const bool addsColor = m_material.HasOption(GFXMaterial::kUseAdditiveBlending);
-    const bool isTranslucent = (hasAlpha && m_material.baseMapAlphaMode == GFXMaterial::kAlphaBlends) ||
-                               m_opacity < 1 || m_material.HasOption(GFXMaterial::kUseFresnelOpacity);
-    m_context.SetRenderState(Context::kBlending, isTranslucent || addsColor || m_isAdditive);
-    m_context.SetRenderState(Context::kSourceBlend, isTranslucent ? Context::kSourceAlpha : Context::kOne);
+    m_isTranslucent = (hasAlpha && m_material.baseMapAlphaMode == GFXMaterial::kAlphaBlends) ||
+                      m_opacity < 1 || m_material.HasOption(GFXMaterial::kUseFresnelOpacity);
+    m_context.SetRenderState(Context::kBlending, m_isTranslucent || addsColor || m_isAdditive);
+    m_context.SetRenderState(Context::kSourceBlend, m_isTranslucent ? Context::kSourceAlpha : Context::kOne);
     m_context.SetRenderState(Context::kDestinationBlend,
                              addsColor || m_isAdditive ? Context::kOne : Context::kOneMinusSourceAlpha);
 
@@ -219,10 +239,15 @@ void GFXLitDraw::SetupBlending() {
     // GPUs skip what is hidden sooner where they need not test.
     const bool mayHaveHoles = hasAlpha || m_material.textureEffectType > FPUConfig::kBaseOnly;
     const bool testsAlpha =
-        isTranslucent ? (writesDepth && mayHaveHoles) || threshold >= Math::kEpsilon
-                      : hasAlpha && m_material.baseMapAlphaMode == GFXMaterial::kAlphaIsTested && !addsColor;
+        m_isTranslucent
+            ? (writesDepth && mayHaveHoles) || threshold >= Math::kEpsilon
+            : hasAlpha && m_material.baseMapAlphaMode == GFXMaterial::kAlphaIsTested && !addsColor;
     m_context.SetRenderState(Context::kAlphaTest, testsAlpha);
     m_context.SetRenderStateFloat(Context::kAlphaReference, threshold);
+    if (!m_isShadowOnly) return;
+    m_context.SetRenderState(Context::kBlending, 1);
+    m_context.SetRenderState(Context::kSourceBlend, Context::kZero);
+    m_context.SetRenderState(Context::kDestinationBlend, Context::kSourceColor);
 }
 
 void GFXLitDraw::SetupLight(Lights dirLights, Lights pointLights) {
@@ -261,7 +286,12 @@ void GFXLitDraw::SetupConfigs() {
     m_fragment.bEffectByBaseAlpha =
         HasMap(GFXMaterial::kBaseMap) && m_material.baseMapAlphaMode == GFXMaterial::kAlphaWeightsEffectMap;
     m_fragment.bEffectIntensity = m_effectIntensity < 0.999f;
-    m_fragment.nShadowSamples = HasShadow() ? m_device.m_shadow->samples : 0;
+    m_fragment.bShadowOnly = m_isShadowOnly;
+    if (m_shadow && m_shadow->lamp)
+        m_fragment.nShadowSamples =
+            m_shadow->samples > 1 ? FPUConfig::kSoftLampShadow : FPUConfig::kHardLampShadow;
+    else if (m_shadow)
+        m_fragment.nShadowSamples = m_shadow->samples;
     m_fragment.bFresnelAlpha = m_material.HasOption(GFXMaterial::kUseFresnelOpacity);
     m_fragment.bFresnelAlphaInverse = m_material.HasOption(GFXMaterial::kUseFresnelInvOpacity);
     m_fragment.bFresnelColor = hasFresnelColor;
@@ -305,10 +335,13 @@ uint8_t GFXLitDraw::GetEffectType() const {
     return isPossible && HasMap(GFXMaterial::kEffectMap) ? type : FPUConfig::kBaseOnly;
 }
 
-bool GFXLitDraw::HasShadow() const {
-    return m_device.m_shadow && !m_projector && !m_settings.depthOnly &&
-           m_material.HasOption(GFXMaterial::kDynLightingShadowReceiver) &&
-           m_device.m_vertexSource->Has(GFXVertexBuffer::kNormal);
+const GFXShadow* GFXLitDraw::FindShadow(const GFXShadow* shadow) const {
+    if (m_settings.depthOnly || !m_material.HasOption(GFXMaterial::kDynLightingShadowReceiver) ||
+        !m_device.m_vertexSource->Has(GFXVertexBuffer::kNormal))
+        return nullptr;
+    const Array<const GFXLight*>& lamps = m_device.m_pointLights;
+    while (shadow && shadow->lamp && lamps.Search(shadow->lamp) == lamps.kNone) shadow = shadow->next;
+    return shadow;
 }
 
 GFXLitDraw::PreLight GFXLitDraw::FindPreLight() const {
@@ -336,7 +369,7 @@ void GFXLitDraw::SetupConstants() {
     GFXColor color = m_device.m_fog.color;
     if (m_projector && m_projector->blendType != GFXProjector::kBlend)
         color = GetBlending(*m_projector).neutral;
-    else if (m_isAdditive && !m_projector)
+    else if (!m_projector && (m_isAdditive || m_material.HasOption(GFXMaterial::kUseAdditiveBlending)))
         color = GFXColor();
     // The programs compute it from powers of two.
     constexpr float kLog2OfE = 1.442695f;

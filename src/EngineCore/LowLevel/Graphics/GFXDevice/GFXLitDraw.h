@@ -28,6 +28,7 @@ private:
     bool DrawLights();
     bool LowerLightLimits();
     void DrawProjector(const GFXProjector& projector);
+    void DrawMoreShadows();
     bool DrawPass(Lights dirLights, Lights pointLights, bool isAdditive);
 
     bool HasMap(Map map) const { return m_overrides.maps[map] || m_material.maps[map]; }
@@ -35,7 +36,8 @@ private:
     const GFXSurface* FindTexture(Map map) const;
     uint8_t GetEffectType() const;
     PreLight FindPreLight() const;
-    bool HasShadow() const;
+    /// The first one, from there on, that falls on what is drawn.
+    const GFXShadow* FindShadow(const GFXShadow* shadow) const;
 
     void SetupPlacement();
     void SetupBlending();
@@ -53,6 +55,7 @@ private:
     void SetupLightMap();
     void SetupShadow(const GFXShadow& shadow);
     void SetupProjection(const GFXProjector& projector);
+    void SetupCut(GFXLitDraw& surface);
 
     GFXDevice& m_device;
     Context& m_context;
@@ -77,6 +80,11 @@ private:
     /// Adds its light to what earlier passes have drawn.
     bool m_isAdditive = false;
     const GFXProjector* m_projector = nullptr;
+    /// What the projector shines on, when that isn't opaque everywhere.
+    GFXLitDraw* m_surface = nullptr;
+    const GFXShadow* m_shadow = nullptr;
+    bool m_isShadowOnly = false;
+    bool m_isTranslucent = false;
     VPUConfig m_vertex;
     FPUConfig m_fragment;
 };

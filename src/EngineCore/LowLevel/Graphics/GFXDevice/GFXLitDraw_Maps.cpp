@@ -50,6 +50,9 @@ Matrix44 GetMappingMatrix(const GFXMaterialOverrides::Mapping& mapping, const Ve
     return matrix;
 }
 
+/// Behind those that `SetupConstants` takes.
+constexpr uint32_t kFirstConstant = 4;
+
 void SetRow(Matrix44& matrix, int row, const Matrix44& source, int sourceRow) {
     for (int column = 0; column < 16; column += 4) matrix[column + row] = source[column + sourceRow];
 }
@@ -174,8 +177,6 @@ void GFXLitDraw::SetupShadow(const GFXShadow& shadow) {
                                               Context::kMinNearest, Context::kMagNearest, 1};
     stage.texture = shadow.map->GetDeviceTexture();
 
-    // Behind those that `SetupConstants` takes.
-    constexpr uint32_t kFirstConstant = 4;
     const auto setVertex = [this](uint32_t index, const Vector4& v) {
         m_context.SetVertexProgramConstant(kFirstConstant + index, uint8_t(Context::kVPCustom0 + index), v.x,
                                            v.y, v.z, v.w);
@@ -187,21 +188,24 @@ void GFXLitDraw::SetupShadow(const GFXShadow& shadow) {
     const Matrix44& matrix = shadow.matrix;
     for (int row = 0; row < 3; ++row)
         setVertex(row, {matrix[row], matrix[row + 4], matrix[row + 8], matrix[row + 12]});
-    float lifts[2];
-    for (int i = 0; i < 2; ++i) {
-        const GFXShadow::Tile& tile = shadow.tiles[i];
-        const Vector2 scale = {1 / tile.texelSize.x, 1 / tile.texelSize.y};
-        setVertex(3 + i, {-tile.min.x * scale.x, -tile.min.y * scale.y, scale.x, scale.y});
-        // Half the diagonal of what a pixel reads.
-        lifts[i] = 0.71f * shadow.samples * std::max(tile.texelSize.x, tile.texelSize.y);
-    }
-    setVertex(5, {lifts[0], lifts[1], shadow.depth, shadow.isAttenuated ? 1.f : 4.f});
+    const bool isLamp = shadow.lamp;
+    const float slope = shadow.isAttenuated ? 1 : 4;
+    setVertex(3, {isLamp ? 1.f : 0.f, isLamp ? 0 : 0.5f / shadow.depth, shadow.depth, slope});
 
     const Vector3 color =
         Vector3(shadow.color.GetRed(), shadow.color.GetGreen(), shadow.color.GetBlue()) / 255.f;
-    const float fading = 1 / std::max(shadow.maxDistance - shadow.fadeDistance, 1e-3f);
-    setFragment(0, {color, shadow.middleDistance});
-    setFragment(1, {shadow.maxDistance, fading, float(shadow.map->GetHeight()), 0});
+    setFragment(0, {color, float(shadow.tileSide)});
+    setFragment(1, {shadow.maxDistance, 1 / std::max(shadow.maxDistance - shadow.fadeDistance, 1e-3f),
+                    1.f / shadow.map->GetWidth(), 1.f / shadow.map->GetHeight()});
+    // Half the diagonal of what a pixel reads.
+    setFragment(2, {0.71f * shadow.samples, m_isTranslucent ? 1.f : 0.f, 0, 0});
+    if (isLamp) return setFragment(3, {shadow.scale, shadow.near, 1 / shadow.range, slope});
+    const auto& tiles = shadow.tiles;
+    setFragment(3, {tiles[0].end, tiles[1].end, tiles[2].end, 0});
+    for (uint32_t i = 0; i < GFXShadow::kMaxTileCount; ++i) {
+        const Vector2 scale = {1 / tiles[i].texelSize.x, 1 / tiles[i].texelSize.y};
+        setFragment(4 + i, {-tiles[i].min.x * scale.x, -tiles[i].min.y * scale.y, scale.x, scale.y});
+    }
 }
 
 void GFXLitDraw::SetupProjection(const GFXProjector& projector) {
@@ -224,6 +228,29 @@ void GFXLitDraw::SetupProjection(const GFXProjector& projector) {
     generation[13] += (padding - projector.near) * scale;
     stage.minFilter = Context::kMinNearest;
     stage.magFilter = Context::kMagNearest;
+}
+
+void GFXLitDraw::SetupCut(GFXLitDraw& surface) {
+    constexpr uint32_t kUnit = 2;
+    surface.m_vertex = {};
+    surface.SetupMap(kUnit, GFXMaterial::kBaseMap);
+    m_vertex.aTexGenMode[kUnit] = surface.m_vertex.aTexGenMode[kUnit];
+    m_vertex.aTexMatrix[kUnit] = surface.m_vertex.aTexMatrix[kUnit];
+    m_fragment.bCut = 1;
+
+    const auto set = [this](uint32_t index, const Vector4& v) {
+        m_context.SetFragmentProgramConstant(kFirstConstant + index, uint8_t(Context::kFPCustom0 + index),
+                                             v.x, v.y, v.z, v.w);
+    };
+    const bool isMultiplied = m_material.textureEffectType == FPUConfig::kOverlay;
+    set(8, {m_projector->blendType == GFXProjector::kMultiply ? 1.f : 0x7F / 255.f, isMultiplied ? 1.f : 0.f,
+            0, 0});
+    // Tested surfaces are there or not; others have an alpha that fades.
+    const GFXMaterial& material = surface.m_material;
+    const bool isBlended = material.baseMapAlphaMode == GFXMaterial::kAlphaBlends;
+    const float threshold = surface.m_overrides.opacityThreshold.Apply(material.opacityThreshold / 255.f);
+    const bool hasHoles = material.baseMapAlphaMode <= GFXMaterial::kAlphaIsTested;
+    set(9, {hasHoles ? (isBlended ? 0 : threshold) : -1, isBlended ? 1.f : 1000.f, surface.m_opacity, 0});
 }
 
 }  // namespace Corvane::EngineCore

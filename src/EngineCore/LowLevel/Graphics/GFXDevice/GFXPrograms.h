@@ -61,8 +61,13 @@ struct FPUConfig {
     uint8_t nDirLights = 0;
     uint8_t nPointLights = 0;
     uint8_t nEffectType = 0;
-    /// The side of the square of texels in the shadow map that each pixel reads; 0 without a shadow.
+    /// The side of the square of texels in the shadow map that each pixel reads; 0 without a shadow. The last
+    /// two are for shadows of point lights.
     uint8_t nShadowSamples = 0;
+    static constexpr uint8_t kHardLampShadow = 6;
+    static constexpr uint8_t kSoftLampShadow = 7;
+    /// What is there already is multiplied by the shadow.
+    uint8_t bShadowOnly = 0;
     uint8_t bVertexColor = 0;
     uint8_t bFog = 0;
     uint8_t bAlphaTest = 0;
@@ -81,7 +86,8 @@ struct FPUConfig {
     uint8_t bFresnelColor = 0;
     /// Opaque where the surface faces the viewer.
     uint8_t bFresnelAlphaInverse = 0;
-    uint8_t bFresnelReserved = 0;
+    /// A projector's picture has the holes of the surface.
+    uint8_t bCut = 0;
     uint8_t bEffectIntensity = 0;
     uint8_t bNormalIntensity = 0;
     /// The intensities reach the program as uniforms, not through the identifier.

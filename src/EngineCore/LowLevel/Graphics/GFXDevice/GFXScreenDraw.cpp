@@ -157,7 +157,7 @@ void GFXScreenDraw::DepthBlend(const GFXSurface& picture, const GFXSurface& dept
     const float near = clip.x, far = clip.y;
     Draw({kDepthBlend,
           {&picture, &depth},
-          {{Math::InvIfNotNull(focusMin), focusMin, 0, opacity},
+          {{1 / std::max(focusMin, 1e-9f), focusMin, 0, opacity},
            {Math::InvIfNotNull(2 * focusMax * (1 - focusMax)), focusMax, 1, opacity},
            {},
            {1 / near, -(far - near) / (far * near), 1 / (far - near), 0}},

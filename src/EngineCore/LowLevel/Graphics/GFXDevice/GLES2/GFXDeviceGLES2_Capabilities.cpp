@@ -91,7 +91,7 @@ void GFXDevice::ProbeCapabilities() {
     can.fragmentUniformVectors = GetInteger(GL_MAX_FRAGMENT_UNIFORM_VECTORS);
     // What shadows add to the largest programs must fit in.
     can.shadows = can.depthTextures && can.textureUnits == GFXDeviceContext::kStageCount &&
-                  GetInteger(GL_MAX_VARYING_VECTORS) >= 10 && can.fragmentUniformVectors >= 18;
+                  GetInteger(GL_MAX_VARYING_VECTORS) >= 10 && can.fragmentUniformVectors >= 24;
     if (can.anisotropicFiltering) can.maxAnisotropy = GetInteger(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT);
 
     Log::Message(Log::kRendering, GFXDevice::kLogSeparator);

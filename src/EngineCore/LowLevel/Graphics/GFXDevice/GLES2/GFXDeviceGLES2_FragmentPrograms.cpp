@@ -222,7 +222,8 @@ varying vec2 vTexCoord0;
 
 void main()
 {
-    gl_FragColor = texture2D(uFPTexture0, vTexCoord0) * vColor * vec4(2.0, 2.0, 2.0, 1.0);
+    // Pictures a little smaller than the texture would be blurred, as its half size is too small for them.
+    gl_FragColor = texture2D(uFPTexture0, vTexCoord0, -0.5) * vColor * vec4(2.0, 2.0, 2.0, 1.0);
 }
 )";
 
@@ -419,60 +420,125 @@ void main()
     if (color.a <= uFPAlphaParams.x) discard;
 #endif
 #if FOG
-    color.rgb = mix(uFPFogParams.rgb, min(color.rgb, 1.0), exp2(-vEyePos.w * uFPFogParams.w));
+    // As `mix`, with the colour's limit of 1 where it costs less.
+    float clear = exp2(-vEyePos.w * uFPFogParams.w);
+    color.rgb = min(color.rgb * clear, clear) + uFPFogParams.rgb * (1.0 - clear);
 #endif
     gl_FragColor = color;
 }
 )";
 
+/// Goes around a generic program that throws a picture onto a surface.
+constexpr char kCut[] = R"(
+uniform lowp sampler2D uFPTexture2; // the surface's own map
+uniform vec4 uFPCustom8; // x the grey that changes nothing, y 1 where the surface is multiplied by the picture
+uniform vec4 uFPCustom9; // x the alpha where the surface begins, y how steeply it sets in, z its opacity
+varying vec4 vTexCoord2;
+
+void main()
+{
+    DrawWhole();
+    float alpha = texture2DProj(uFPTexture2, vTexCoord2).a;
+    float share = clamp((alpha - uFPCustom9.x) * uFPCustom9.y, 0.0, 1.0) * uFPCustom9.z;
+    gl_FragColor.a *= share;
+    gl_FragColor.rgb = mix(gl_FragColor.rgb, vec3(uFPCustom8.x), (1.0 - share) * uFPCustom8.y);
+}
+)";
+
 /// Goes around a generic program, whose `main` has another name then.
 constexpr char kShadow[] = R"(
-uniform sampler2D uFPTexture7; // depths; half the map is for what is near, the other half for what is far
-uniform vec4 uFPCustom0; // rgb the shadow's colour, w where the far half begins
-uniform vec4 uFPCustom1; // x where the shadow ends, y inverse length of its fading, z height of the map
+uniform sampler2D uFPTexture7; // depths, in tiles
+uniform vec4 uFPCustom0; // rgb the shadow's colour, w side of a tile
+uniform vec4 uFPCustom1; // x where the shadow ends, y inverse length of its fading, zw size of a texel in the map
+uniform vec4 uFPCustom2; // x how many texels surfaces are lifted, y 1 where they are seen through
 varying vec4 vShadowPlace;
-varying vec4 vShadowDepth;
+varying vec4 vShadowLift;
+#ifdef LAMP
+uniform vec4 uFPCustom3; // x texels for a slope of 1, y near end of the map, z inverse range, w as in the other program
+#else
+uniform vec4 uFPCustom3; // xyz where the next tiles begin
+uniform vec4 uFPCustom4; // the tiles: xy the origin, zw texels per meter
+uniform vec4 uFPCustom5;
+uniform vec4 uFPCustom6;
+uniform vec4 uFPCustom7;
+#endif
 
-float IsHidden(float x, float y, float depth)
+float IsHidden(vec2 texel, float depth)
 {
-    return 1.0 - step(depth, texture2D(uFPTexture7, vec2(x, y)).r);
+    return 1.0 - step(depth, texture2D(uFPTexture7, texel * uFPCustom1.zw).r);
 }
 
 void main()
 {
     DrawLit();
-    bool isFar = vShadowDepth.w > uFPCustom0.w;
-    vec2 texel = clamp(isFar ? vShadowPlace.zw : vShadowPlace.xy, 2.0, uFPCustom1.z - 2.0);
-    if (isFar) texel.x += uFPCustom1.z;
-    // Where nothing is, the map is as deep as can be.
-    float depth = min(isFar ? vShadowDepth.y : vShadowDepth.x, 0.9999);
-    vec2 size = vec2(0.5, 1.0) / uFPCustom1.z;
-#if SAMPLES == 3
-    // The share that is hidden of a square of two texels.
-    vec2 part = fract(texel);
-    vec2 b = (texel - part + 0.5) * size;
-    vec2 a = b - size;
-    vec2 c = b + size;
-    vec3 share = vec3(1.0 - part.x, 1.0, part.x);
-    vec3 rows = vec3(
-        dot(share, vec3(IsHidden(a.x, a.y, depth), IsHidden(b.x, a.y, depth), IsHidden(c.x, a.y, depth))),
-        dot(share, vec3(IsHidden(a.x, b.y, depth), IsHidden(b.x, b.y, depth), IsHidden(c.x, b.y, depth))),
-        dot(share, vec3(IsHidden(a.x, c.y, depth), IsHidden(b.x, c.y, depth), IsHidden(c.x, c.y, depth))));
-    float shadow = dot(vec3(1.0 - part.y, 1.0, part.y), rows) * 0.25;
-#elif SAMPLES == 2
-    // The same of a square of one texel.
-    vec2 part = fract(texel - 0.5);
-    vec2 a = (texel - part) * size;
-    vec2 b = a + size;
-    vec2 rows = mix(vec2(IsHidden(a.x, a.y, depth), IsHidden(a.x, b.y, depth)),
-                    vec2(IsHidden(b.x, a.y, depth), IsHidden(b.x, b.y, depth)), part.x);
-    float shadow = mix(rows.x, rows.y, part.y);
+    float strength = clamp((uFPCustom1.x - vShadowPlace.w) * uFPCustom1.y, 0.0, 1.0);
+#ifdef LAMP
+    vec3 way = vShadowPlace.xyz;
+    vec3 normal = normalize(vShadowLift.xyz);
+    float distance = length(way);
+    float cosine = -dot(normal, way) / distance;
+    vec3 size = abs(way);
+    // As in the vertex program, but here texels grow with the distance.
+    float texelSize = max(size.x, max(size.y, size.z)) / uFPCustom3.x;
+    way += (normal * sqrt(max(1.0 - cosine * cosine, 0.0)) - way * (0.5 / distance)) * (uFPCustom2.x * texelSize);
+    size = abs(way);
+    // The last one is the way along which the tile is seen.
+    vec3 inTile = way.zyx;
+    vec2 tile = vec2(0.0);
+    if (size.y > max(size.x, size.z)) {
+        inTile = way.xzy;
+        tile.x = 1.0;
+    } else if (size.z > size.x) {
+        inTile = way.yxz;
+        tile.x = 2.0;
+    }
+    if (inTile.z < 0.0) {
+        inTile.xz = -inTile.xz;
+        tile.y = 1.0;
+    }
+    vec2 texel = inTile.xy / inTile.z * uFPCustom3.x + uFPCustom0.w * 0.5;
+    float depth = (1.0 - uFPCustom3.y / inTile.z) / (1.0 - uFPCustom3.y * uFPCustom3.z);
+    distance *= uFPCustom3.z;
+    strength *= clamp(cosine * uFPCustom3.w, 0.0, 1.0) * clamp(1.0 - distance * distance, 0.0, 1.0);
 #else
-    float shadow = IsHidden(texel.x * size.x, texel.y * size.y, depth);
+    vec3 isPast = step(uFPCustom3.xyz, vec3(vShadowPlace.w));
+    vec4 mapping = isPast.z > 0.0 ? uFPCustom7 : isPast.y > 0.0 ? uFPCustom6 : isPast.x > 0.0 ? uFPCustom5 : uFPCustom4;
+    float index = dot(isPast, vec3(1.0));
+    vec2 tile = vec2(mod(index, 2.0), floor(index * 0.5));
+    vec3 place = vShadowPlace.xyz + vShadowLift.xyz * (uFPCustom2.x / min(mapping.z, mapping.w));
+    vec2 texel = place.xy * mapping.zw + mapping.xy;
+    float depth = place.z;
+    strength *= vShadowLift.w;
 #endif
-    shadow *= vShadowDepth.z * clamp((uFPCustom1.x - vShadowDepth.w) * uFPCustom1.y, 0.0, 1.0);
+    const float kMargin = float(SAMPLES / 4 + 2);
+    texel = clamp(texel, kMargin, uFPCustom0.w - kMargin) + tile * uFPCustom0.w;
+    // Where nothing is, the map is as deep as can be.
+    depth = min(depth, 0.9999);
+#if SAMPLES == 1
+    float shadow = IsHidden(texel, depth);
+#else
+    // The share that is hidden of a square, which covers the texels at its edges in part.
+    texel -= 0.5 * float(SAMPLES - 1);
+    vec2 part = fract(texel);
+    texel += 0.5 - part;
+    float shadow = 0.0;
+    for (int y = 0; y < SAMPLES; ++y) {
+        float row = 0.0;
+        for (int x = 0; x < SAMPLES; ++x) {
+            float share = x == 0 ? 1.0 - part.x : x == SAMPLES - 1 ? part.x : 1.0;
+            row += share * IsHidden(texel + vec2(x, y), depth);
+        }
+        shadow += row * (y == 0 ? 1.0 - part.y : y == SAMPLES - 1 ? part.y : 1.0);
+    }
+    shadow /= float((SAMPLES - 1) * (SAMPLES - 1));
+#endif
+    shadow *= strength;
 #ifdef FOG_HIDES_SHADOW
     shadow *= exp2(-vEyePos.w * uFPFogParams.w);
+#endif
+#ifdef SHADOW_ONLY
+    shadow *= mix(1.0, gl_FragColor.a, uFPCustom2.y);
+    gl_FragColor.rgb = vec3(1.0);
 #endif
     gl_FragColor.rgb *= 1.0 - shadow * (1.0 - uFPCustom0.rgb);
 }
@@ -492,7 +558,7 @@ String GFXDevice::GenSpecialFragmentProgramString_GLSL(uint32_t id) {
 String GFXDevice::GenGenericFragmentProgramString_GLSL(uint32_t id) {
     const FPUConfig config = FPUConfig::Unpack(id);
     FPUConfig lit = config;
-    lit.nShadowSamples = 0;
+    lit.nShadowSamples = lit.bShadowOnly = lit.bCut = 0;
     if (std::find(std::begin(kFastPrograms), std::end(kFastPrograms), lit.Pack()) ==
         std::end(kFastPrograms)) {
         return String();
@@ -511,12 +577,22 @@ String GFXDevice::GenGenericFragmentProgramString_GLSL(uint32_t id) {
     return text;
 }
 
+String GFXDevice::AddCutToFragmentProgram(uint32_t id, const String& text) {
+    if (!FPUConfig::Unpack(id).bCut) return text;
+    return String("#define main DrawWhole\n") + text + "#undef main\n" + kCut;
+}
+
 String GFXDevice::AddShadowToFragmentProgram(uint32_t id, const String& text) {
     const FPUConfig config = FPUConfig::Unpack(id);
     if (config.nShadowSamples == 0) return text;
+    const bool isLamp = config.nShadowSamples >= FPUConfig::kHardLampShadow;
+    const uint32_t samples = !isLamp                                               ? config.nShadowSamples
+                             : config.nShadowSamples == FPUConfig::kHardLampShadow ? 1
+                                                                                   : 3;
     String definitions;
-    definitions.Format("#undef main\n#define SAMPLES %u\n%s", config.nShadowSamples,
-                       config.bFog ? "#define FOG_HIDES_SHADOW\n" : "");
+    definitions.Format("#undef main\n#define SAMPLES %u\n%s%s%s", samples, isLamp ? "#define LAMP\n" : "",
+                       config.bFog ? "#define FOG_HIDES_SHADOW\n" : "",
+                       config.bShadowOnly ? "#define SHADOW_ONLY\n" : "");
     return String("#define main DrawLit\n") + text + definitions + kShadow;
 }
 

@@ -172,7 +172,7 @@ bool GFXDevice::CreateGenericFragmentProgram(uint32_t id) {
         if (text.IsEmpty()) {
             text = ProgramTranslator::Translate(GenGenericFragmentProgramString_ARBFP(id).GetText());
         }
-        text = AddShadowToFragmentProgram(id, text);
+        text = AddShadowToFragmentProgram(id, AddCutToFragmentProgram(id, text));
         if (!CompileFragmentProgram(program, text.GetText())) return;
         Log::MessageF(Log::kRendering, "Created generic fragment program %d : %#.8x", int(program.shader),
                       id);

@@ -175,31 +175,26 @@ constexpr char kShadow[] = R"(
 uniform vec4 uVPCustom0; // rows of the way from eye space to the light's
 uniform vec4 uVPCustom1;
 uniform vec4 uVPCustom2;
-uniform vec4 uVPCustom3; // the near half of the map: xy the origin, zw texels per meter
-uniform vec4 uVPCustom4; // the far half
-// xy how far surfaces are lifted in each half, z depth of the map, w how soon shadows set in where a surface
-// turns towards the light
-uniform vec4 uVPCustom5;
-varying vec4 vShadowPlace; // xy in the near half and zw in the far half, in texels
-varying vec4 vShadowDepth; // xy the same for the depth, z strength of the shadow, w distance from the viewer
+// x 1 for a lamp, whose program does the rest for each pixel; y the way towards a sun that is half a meter, z depth
+// of the map, w how soon shadows set in where a surface turns towards the light
+uniform vec4 uVPCustom3;
+varying vec4 vShadowPlace; // xyz in the light's space, w distance from the viewer
+varying vec4 vShadowLift; // xyz where surfaces are lifted to, w strength of the shadow
 
 void main()
 {
     DrawLit();
     vec4 eyePos = vec4(vEyePos.xyz, 1.0);
-    vec3 place = vec3(dot(uVPCustom0, eyePos), dot(uVPCustom1, eyePos), dot(uVPCustom2, eyePos));
+    vShadowPlace = vec4(dot(uVPCustom0, eyePos), dot(uVPCustom1, eyePos), dot(uVPCustom2, eyePos), -eyePos.z);
     vec3 normal = vec3(dot(uVPCustom0.xyz, vNormal.xyz), dot(uVPCustom1.xyz, vNormal.xyz),
                        dot(uVPCustom2.xyz, vNormal.xyz));
-    float cosine = -normal.z * uVPCustom5.z;
 
     // A texel has one depth for all that it covers. So that a surface which lies aslant does not shade itself,
     // it is lifted by what the depth changes on the way to the farthest texel that is read. And a little
     // towards the light, for the sake of corners.
-    vec3 lift = normal * sqrt(max(1.0 - cosine * cosine, 0.0)) - vec3(0.0, 0.0, 0.5 / uVPCustom5.z);
-    vec3 near = place + lift * uVPCustom5.x;
-    vec3 far = place + lift * uVPCustom5.y;
-    vShadowPlace = vec4(near.xy * uVPCustom3.zw + uVPCustom3.xy, far.xy * uVPCustom4.zw + uVPCustom4.xy);
-    vShadowDepth = vec4(near.z, far.z, clamp(cosine * uVPCustom5.w, 0.0, 1.0), -eyePos.z);
+    float cosine = -normal.z * uVPCustom3.z;
+    float sine = max(sqrt(max(1.0 - cosine * cosine, 0.0)), uVPCustom3.x);
+    vShadowLift = vec4(normal * sine - vec3(0.0, 0.0, uVPCustom3.y), clamp(cosine * uVPCustom3.w, 0.0, 1.0));
 }
 )";
 

@@ -8,8 +8,7 @@ namespace Corvane::EngineCore {
 GenericFragmentProgram::GenericFragmentProgram(const FPUConfig& config)
     : m_config(config),
       m_lights(config.nDirLights + config.nPointLights),
-      m_hasFresnel(config.bFresnelAlpha || config.bFresnelColor || config.bFresnelAlphaInverse ||
-                   config.bFresnelReserved),
+      m_hasFresnel(config.bFresnelAlpha || config.bFresnelColor || config.bFresnelAlphaInverse),
       m_hasNormalMap(config.bNormalMap && m_lights > 0),
       m_hasTangentFrame(m_hasNormalMap || config.nEffectType == FPUConfig::kParallax),
       m_displacesBase(config.nEffectType == FPUConfig::kDistortion ||

@@ -59,7 +59,7 @@ void GenericVertexProgram::DeclareUniforms() {
         DeclareUniform("uVPHeightFogParams");
     }
     DeclareUniform("uVPEmissive");
-    constexpr uint32_t kShadowUniforms = 6;
+    constexpr uint32_t kShadowUniforms = 4;
     if (m_config.bShadow) m_freeUniforms -= std::min(kShadowUniforms, m_freeUniforms);
     if (m_isLit) DeclareLightUniforms();
 
