@@ -1,4 +1,5 @@
-// corvane [PACK]: plays a game. Without a pack it is the one beside the program.
+// corvane [PACK]: plays a game, from the disk or from the web. Without a pack it is the one beside the
+// program.
 
 #include <malloc.h>
 
@@ -62,7 +63,9 @@ int main(int argc, char** argv) {
     if (argc > 2 || (argc == 2 && argv[1][0] == '-')) {
         const bool isHelp = argc == 2 && std::string(argv[1]) == "--help";
         std::fputs(
-            "usage: corvane [PACK]\n\nPlays the game in the pack, or in VRNMain.qmk beside the program.\n",
+            "usage: corvane [PACK]\n\nPlays the game in the pack, a file or a web address, or in VRNMain.qmk "
+            "beside "
+            "the program.\n",
             isHelp ? stdout : stderr);
         return isHelp ? 0 : 2;
     }

@@ -1,7 +1,9 @@
 #include "Platform/PlayerWindow.h"
 
+#include <GLES2/gl2.h>
 #include <SDL.h>
 
+#include <algorithm>
 #include <csignal>
 #include <utility>
 
@@ -58,12 +60,32 @@ void PlayerWindow::Update() {
     if (SDL_HasScreenKeyboardSupport() && needsKeyboard != bool(SDL_IsTextInputActive()))
         needsKeyboard ? SDL_StartTextInput() : SDL_StopTextInput();
 
+    const float progress = m_client.GetGame() ? 1 : m_client.GetLoadingProgress();
+    if (progress > 0 && progress < 1) ShowProgress(progress);
+
     const int width = m_window->GetWidth(), height = m_window->GetHeight();
     if (width == m_width && height == m_height) return;
     m_width = width;
     m_height = height;
     m_client.SetGraphicContainer({m_window->GetSDLWindow(), 0, 0, width, height});
     m_client.SetInputContainer({m_window->GetSDLWindow(), 0, 0, width, height});
+}
+
+void PlayerWindow::ShowProgress(float progress) const {
+    const auto fill = [](int x, int y, int width, int height, float brightness) {
+        glScissor(x, y, width, height);
+        glClearColor(brightness, brightness, brightness, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+    };
+    const int width = m_window->GetWidth(), height = m_window->GetHeight();
+    const int length = width / 3, thickness = std::max(height / 120, 3);
+    const int x = (width - length) / 2, y = (height - thickness) / 2;
+    glEnable(GL_SCISSOR_TEST);
+    fill(0, 0, width, height, 0);
+    fill(x, y, length, thickness, 0.25f);
+    fill(x, y, int(float(length) * progress), thickness, 0.9f);
+    glDisable(GL_SCISSOR_TEST);
+    SDL_GL_SwapWindow(m_window->GetSDLWindow());
 }
 
 uint32_t PlayerWindow::GetWindowID(const SDL_Event& event) {

@@ -13,7 +13,7 @@ class ClientEngine;
 }
 
 /// The player's own window. The client plays in it, pauses while it is minimised, and stops when it is
-/// closed.
+/// closed. Until there is a game, it shows how much of the pack has been downloaded.
 class PlayerWindow {
 public:
     PlayerWindow(ClientCore::ClientEngine& client, std::unique_ptr<Host::Window> window);
@@ -25,6 +25,7 @@ public:
     void Update();
 
 private:
+    void ShowProgress(float progress) const;
     /// 0 for an event that belongs to no window.
     static uint32_t GetWindowID(const SDL_Event& event);
     bool IsOurs(const SDL_Event& event) const;

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "ClientCore/Cache/CacheManager.h"
 #include "ClientCore/Engine/ClientEngine.h"
 #include "ClientCore/Network/NetworkManager.h"
 #include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
@@ -81,6 +82,7 @@ bool VRNClient_Init(const char* dataPath) {
     Kernel::SetDeviceCreator(Kernel::kVideoDevice, VIDDevice::Create);
     ClientEngine::SetNetworkCreator(NetworkManager::Create);
     NetworkManager::SetPeerCreator(QMBINConnectionManager::Create);
+    ClientEngine::SetCacheCreator(CacheManager::Create);
     auto client = std::make_unique<ClientEngine>();
     if (client->Init(error ? dataPath : folder.c_str())) s_client = client.release();
     return s_client != nullptr;
@@ -197,6 +199,10 @@ bool VRNClient_RunOneFrame() {
     const EngineScope scope;
     if (s_window) s_window->Update();
     return s_client->RunOneFrame();
+}
+
+float VRNClient_GetLoadingProgress() {
+    return s_client ? s_client->GetLoadingProgress() : 1;
 }
 
 bool VRNClient_Stopped() {

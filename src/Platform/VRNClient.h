@@ -103,6 +103,9 @@ VRNCLIENT_API void VRNClient_LoadPack(const char* packURI, const char* startUpPa
  * there is nothing to do but wait: the game is paused, a pack is on its way. A program may sleep for a moment
  * then. */
 VRNCLIENT_API bool VRNClient_RunOneFrame(void);
+/* How much of a pack has come that is being downloaded, from 0 to 1. It is 1 when none is on its way. Until
+ * there is a game, the window of VRNClient_OpenWindow shows it by a bar. */
+VRNCLIENT_API float VRNClient_GetLoadingProgress(void);
 /* Whether the game has ended, was stopped, or could not start. */
 VRNCLIENT_API bool VRNClient_Stopped(void);
 /* What went wrong, in one sentence, or null. It stays until the next call of VRNClient_LoadPack. */

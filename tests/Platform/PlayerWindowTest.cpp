@@ -32,6 +32,18 @@ protected:
         SDL_PushEvent(&event);
     }
 
+    /// A pack comes slowly.
+    class SlowCache : public ClientCore::CacheService {
+        void InitGame(const EngineCore::String&) override {}
+        void SetClearCacheOnQuit(bool) override {}
+        void UseW3CValidation(bool) override {}
+        void CleanCache(bool) override {}
+        void RequestPack(const EngineCore::String&) override {}
+        float GetCacheFileProgress(const EngineCore::String&) override { return 0.6f; }
+        EngineCore::String GetCacheFileLocalPath(const EngineCore::String&) override { return {}; }
+        uint32_t GetCacheFileHeaderSize(const EngineCore::String&) override { return 0; }
+    };
+
     SDL_GLContext m_testContext = GetWindow() ? SDL_GL_GetCurrentContext() : nullptr;
     const Testing::TemporaryFolder m_folder;
     ClientCore::ClientEngine m_client;
@@ -60,6 +72,24 @@ TEST_F(PlayerWindowTest, LeavesTheHostItsOwnWindow) {
     m_client.LoadPack("x.qmk", "", "");
     m_window->Update();
     EXPECT_FALSE(m_client.IsStopped());
+}
+
+TEST_F(PlayerWindowTest, ShowsHowMuchOfAPackHasCome) {
+    m_client.Shutdown();
+    ClientCore::ClientEngine::SetCacheCreator(
+        [](ClientCore::NetworkService*) -> ClientCore::CacheService* { return new SlowCache; });
+    m_client.Init(m_folder.GetPath().c_str());
+    ClientCore::ClientEngine::SetCacheCreator(nullptr);
+    m_client.LoadPack("http://h/a.qmk", "", "");
+    m_client.RunOneFrame();
+    m_window->Update();
+    const Testing::Picture picture = ReadPixels(0, 0, 64, 48);
+    Save(picture);
+    const int top = 23;
+    EXPECT_GT(picture.At(32, top) >> 24, 200u);
+    EXPECT_LT(picture.At(40, top) >> 24, 100u);
+    EXPECT_GT(picture.At(40, top) >> 24, 0u);
+    EXPECT_EQ(picture.At(50, top) >> 24, 0u);
 }
 
 }  // namespace Corvane

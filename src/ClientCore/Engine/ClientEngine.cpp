@@ -27,6 +27,11 @@ bool ClientEngine::Init(const String& dataPath) {
     m_gameManager.SetSavesRoot(workPath + "Saves/");
     if (s_cacheCreator) m_cache.reset(s_cacheCreator(m_network.get()));
     if (m_network) m_network->SetClientType(m_clientType);
+    // The first pack may come out of the cache, or not.
+    for (const OptionsManager::Option option :
+         {OptionsManager::kDownloadChannels, OptionsManager::kClearCacheOnQuit,
+          OptionsManager::kValidateCache})
+        ApplyOption(option);
     if (m_cache) m_cache->CleanCache(false);
     return true;
 }

@@ -79,6 +79,8 @@ public:
     bool IsStopped() const;
     /// In one sentence, what kept the last pack from running; empty when nothing did.
     const EngineCore::String& GetError() const { return m_error; }
+    /// How much of the pack that is on its way has come, from 0 to 1; 1 when none is.
+    float GetLoadingProgress() const;
     /// Tells the user what keeps a game from running.
     void Fail(MessageTable::Message message, const EngineCore::String& subject);
 
@@ -93,6 +95,7 @@ private:
     /// A pack on its way to run. Without a file it is still being downloaded.
     struct Pack {
         std::unique_ptr<EngineCore::PakFile> file;
+        /// Or its address.
         EngineCore::String path;
         EngineCore::String gameName;
     };
@@ -117,8 +120,7 @@ private:
     void ReleaseGame();
     /// An address that continues that of the first pack, in full.
     EngineCore::String CompleteAddress(const EngineCore::String& uri) const;
-    /// Where a file lies that the running game names: below its pack's folder or the player's, or nowhere.
-    /// What the host named itself may lie anywhere.
+    /// Where a file lies that the running game names. What the host named itself may lie anywhere.
     EngineCore::String FindGameFile(const EngineCore::String& uri) const;
     void PassStartUpOptions();
 

@@ -1,5 +1,9 @@
 #include "ClientCore/Engine/ClientEngine.h"
 
+#include <algorithm>
+
+#include "ClientCore/Cache/GameFiles.h"
+#include "ClientCore/Network/HTTP/HTTPClient.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -9,10 +13,6 @@ namespace Corvane::ClientCore {
 using namespace EngineCore;
 
 namespace {
-
-bool IsRemote(const String& uri) {
-    return uri.BeginsBy("http://") || uri.BeginsBy("https://") || uri.BeginsBy("ftp://");
-}
 
 void AddVariable(XMLNode* environment, const char* name, const String& value) {
     XMLNode* variable = environment->AppendChild("V", value.GetText());
@@ -32,18 +32,26 @@ void ClientEngine::RestartLoading() {
     if (m_network) {
         // Another game has other servers.
         m_kernel->NetworkDisconnect();
-        m_network->SetHTTPRootURLIfEmpty(m_packURI);
+        m_network->SetHTTPRootURL(m_packURI);
     }
     RequestPack(m_packURI);
 }
 
 String ClientEngine::CompleteAddress(const String& uri) const {
     const bool isRelative = !uri.IsEmpty() && !uri.Contains("://");
-    return isRelative && m_network && IsRemote(m_packURI) ? m_network->BuildValidUrl(uri) : uri;
+    return isRelative && m_network && HTTPClient::IsWebAddress(m_packURI) ? m_network->BuildValidUrl(uri)
+                                                                          : uri;
 }
 
 void ClientEngine::RequestPack(const String& uri) {
-    if (m_cache && IsRemote(uri)) m_cache->RequestPack(uri);
+    if (m_cache && HTTPClient::IsWebAddress(uri)) m_cache->RequestPack(uri);
+}
+
+float ClientEngine::GetLoadingProgress() const {
+    if (m_state != kLoadingPackDownloading && m_state != kApplicationPackRequested) return 1;
+    const String& uri = m_state == kLoadingPackDownloading ? m_packURI : m_applicationPackURI;
+    const bool isOnItsWay = m_cache && !m_restartRequested && HTTPClient::IsWebAddress(uri);
+    return isOnItsWay ? std::clamp(m_cache->GetCacheFileProgress(uri), 0.0f, 1.0f) : 1;
 }
 
 void ClientEngine::UpdateLoadingPack() {
@@ -59,8 +67,8 @@ void ClientEngine::UpdateLoadingPack() {
 
 void ClientEngine::UpdateApplicationPack() {
     Pack pack;
-    const String uri =
-        IsRemote(m_applicationPackURI) ? m_applicationPackURI : FindGameFile(m_applicationPackURI);
+    const String uri = HTTPClient::IsWebAddress(m_applicationPackURI) ? m_applicationPackURI
+                                                                      : FindGameFile(m_applicationPackURI);
     const MessageTable::Message fault = FindPack(uri, pack);
     if (fault != MessageTable::kNoMessage) {
         // The game that wanted it goes on.
@@ -79,12 +87,13 @@ void ClientEngine::UpdateApplicationPack() {
 
 MessageTable::Message ClientEngine::FindPack(const String& uri, Pack& pack) const {
     pack.path = uri;
-    if (!IsRemote(uri)) {
+    if (!HTTPClient::IsWebAddress(uri)) {
         FileUtils::ConvertToValidFileName(pack.path);
         return OpenPack(pack.path, 0, pack);
     }
+    pack.path = HTTPClient::GetPublicPart(uri);
     if (!m_cache) return MessageTable::kNoDownloads;
-    const float progress = m_cache->GetCacheFileProgress(uri, false);
+    const float progress = m_cache->GetCacheFileProgress(uri);
     if (progress < 0) return MessageTable::kDownloadFailed;
     if (progress < 1) return MessageTable::kNoMessage;
     return OpenPack(m_cache->GetCacheFileLocalPath(uri), m_cache->GetCacheFileHeaderSize(uri), pack);
@@ -97,7 +106,6 @@ MessageTable::Message ClientEngine::OpenPack(const String& path, uint32_t offset
     if (!file->LoadPakFile(path, gameFile, "gam", offset)) return MessageTable::kDamagedPack;
     if (gameFile.IsEmpty()) return MessageTable::kPackWithoutGame;
     pack.file = std::move(file);
-    pack.path = path;
     pack.gameName = GameFactory::GetGameName(gameFile);
     return MessageTable::kNoMessage;
 }
@@ -112,6 +120,7 @@ bool ClientEngine::LoadGame(Pack& pack) {
         return false;
     }
     m_game->SetPackPath(pack.path);
+    m_game->SetTakesNativePlugins(GameFiles::IsFromUser(pack.path));
     m_gameManager.SetGame(m_game);
     return true;
 }
@@ -136,7 +145,7 @@ void ClientEngine::ReleaseGame() {
 void ClientEngine::RequestEnvironment(const String& path) {
     const String& uri = m_applicationConfigURI;
     if (uri.IsEmpty()) return;
-    if (IsRemote(uri) && m_network) return m_network->RequestEnvironment(uri);
+    if (HTTPClient::IsWebAddress(uri) && m_network) return m_network->RequestEnvironment(uri);
     if (m_gameManager.GetEnvironmentXML().CreateFromFile(path)) return;
     Log::WarningF(Log::kGeneral, "The configuration '%s' can't be read", uri.GetText());
 }
@@ -151,20 +160,10 @@ void ClientEngine::PassStartUpOptions() {
 }
 
 String ClientEngine::FindGameFile(const String& uri) const {
-    const auto removePrefix = [](String& path, const String& prefix) {
-        if (!prefix.IsEmpty() && path.BeginsBy(prefix)) path.RemoveData(0, prefix.GetLength());
-    };
-    if (uri.IsEmpty()) return {};
-    const String& workPath = m_kernel->GetWorkPath();
     String path = uri;
     FileUtils::ConvertToValidFileName(path);
     const bool isFromHost = uri == m_startUpPackURI || uri == m_startUpConfigURI;
-    if (isFromHost && FileUtils::FileExists(path)) return path;
-    removePrefix(path, m_game->GetPackDirectory());
-    removePrefix(path, workPath);
-    if (!FileUtils::StaysInside(path)) return {};
-    const String besidePack = m_game->GetPackDirectory() + path;
-    return FileUtils::FileExists(besidePack) ? besidePack : workPath + path;
+    return isFromHost && FileUtils::FileExists(path) ? path : GameFiles::Find(*m_game, uri);
 }
 
 }  // namespace Corvane::ClientCore

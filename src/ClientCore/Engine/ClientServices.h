@@ -17,8 +17,8 @@ public:
     virtual void RunOneFrame() = 0;
     virtual void SetClientType(int type) = 0;
     virtual void SetMaxDownloadChannels(uint32_t count) = 0;
-    /// Relative addresses continue that of the first pack.
-    virtual void SetHTTPRootURLIfEmpty(const EngineCore::String& url) = 0;
+    /// Relative addresses continue that of the first pack, if it comes from the web.
+    virtual void SetHTTPRootURL(const EngineCore::String& url) = 0;
     virtual EngineCore::String BuildValidUrl(const EngineCore::String& url) = 0;
     /// Asks for a game's servers and for its user's environment. The kernel's network status is pending until
     /// the answer has come.
@@ -34,8 +34,8 @@ public:
 
     virtual ~CacheService() = default;
 
-    /// A pack begins to run. The key is its name, and empty for the one that the player starts with, for
-    /// which no packs are opened as they arrive.
+    /// A pack begins to run. The key is its name, and empty for the one that the player starts with, which
+    /// may be a loader: it doesn't get the games that it installs among its own packs.
     virtual void InitGame(const EngineCore::String& key) = 0;
     virtual void SetClearCacheOnQuit(bool clear) = 0;
     virtual void UseW3CValidation(bool validate) = 0;
@@ -44,7 +44,7 @@ public:
 
     virtual void RequestPack(const EngineCore::String& url) = 0;
     /// 1 when the file is there, below 0 when it can't be had.
-    virtual float GetCacheFileProgress(const EngineCore::String& url, bool load) = 0;
+    virtual float GetCacheFileProgress(const EngineCore::String& url) = 0;
     virtual EngineCore::String GetCacheFileLocalPath(const EngineCore::String& url) = 0;
     /// Where in the local file the pack begins.
     virtual uint32_t GetCacheFileHeaderSize(const EngineCore::String& url) = 0;

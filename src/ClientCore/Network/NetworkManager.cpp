@@ -157,15 +157,10 @@ void NetworkManager::SetClientType(int type) {
     m_httpClient.SetUsesCookies(type != ClientEngine::kEmbedded);
 }
 
-void NetworkManager::SetHTTPRootURLIfEmpty(const String& url) {
-    if (m_rootURL.IsEmpty()) SetHTTPRootURL(url);
-}
-
 void NetworkManager::SetHTTPRootURL(const String& url) {
+    m_rootURL.Empty();
+    if (!HTTPClient::IsWebAddress(url)) return;
     const int host = url.FindFirst("://");
-    const bool isWeb = url.FindFirst("http://", 0, String::kToEnd, false) == 0 ||
-                       url.FindFirst("https://", 0, String::kToEnd, false) == 0;
-    if (!isWeb) return;
     const int query = url.FindFirstOf("?#");
     const String path = query < 0 ? url : url.Left(uint32_t(query));
     const int slash = path.FindLast("/", uint32_t(host) + 3);

@@ -33,12 +33,10 @@ public:
     void RunOneFrame() override;
     void SetClientType(int type) override;
     void SetMaxDownloadChannels(uint32_t count) override { m_httpClient.SetMaxChannels(count); }
-    void SetHTTPRootURLIfEmpty(const EngineCore::String& url) override;
+    void SetHTTPRootURL(const EngineCore::String& url) override;
     EngineCore::String BuildValidUrl(const EngineCore::String& url) override;
     void RequestEnvironment(const EngineCore::String& url) override;
     HTTPClient* GetHTTPClient() override { return &m_httpClient; }
-
-    void SetHTTPRootURL(const EngineCore::String& url);
 
     NetworkWorker& GetWorker() { return m_worker; }
     GameManager& GetGameManager() { return m_gameManager; }

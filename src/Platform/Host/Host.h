@@ -12,6 +12,10 @@ namespace Corvane::Host {
 std::string GetDataFolder();
 /// The folder of the running program. Ends with '/'.
 std::string GetProgramFolder();
+/// Folders for what the program makes for its user, named after the program, below the user's documents and
+/// pictures. They may be missing. Each ends with '/'.
+std::string GetDocumentsFolder();
+std::string GetPicturesFolder();
 
 std::string GetDeviceName();
 std::string GetDeviceModel();

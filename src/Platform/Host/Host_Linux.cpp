@@ -48,9 +48,9 @@ utsname GetKernelInformation() {
     return information;
 }
 
-/// A value of the distribution's description of itself, such as PRETTY_NAME="Debian GNU/Linux 12 (bookworm)".
-std::string GetReleaseValue(const std::string& key) {
-    std::ifstream file("/etc/os-release");
+/// A value of a file with lines such as PRETTY_NAME="Debian GNU/Linux 12 (bookworm)".
+std::string GetValue(const std::string& path, const std::string& key) {
+    std::ifstream file(path);
     for (std::string line; std::getline(file, line);) {
         if (!line.starts_with(key + "=")) continue;
         line.erase(0, key.size() + 1);
@@ -58,6 +58,22 @@ std::string GetReleaseValue(const std::string& key) {
         return line;
     }
     return "";
+}
+
+/// Of the distribution's description of itself.
+std::string GetReleaseValue(const std::string& key) {
+    return GetValue("/etc/os-release", key);
+}
+
+/// Below one of the folders that desktops make for their users, in their languages.
+std::string GetUserFolder(const std::string& key, const std::string& standard) {
+    const std::string home = GetHomeFolder();
+    std::string settings = GetVariable("XDG_CONFIG_HOME");
+    if (!settings.starts_with('/')) settings = home + "/.config";
+    std::string folder = GetValue(settings + "/user-dirs.dirs", key);
+    if (folder.starts_with("$HOME/")) folder.replace(0, 5, home);
+    if (!folder.starts_with('/')) folder = home + "/" + standard;
+    return folder + "/" + GetProgramPath().filename().string() + "/";
 }
 
 }  // namespace
@@ -74,6 +90,14 @@ std::string GetDataFolder() {
 
 std::string GetProgramFolder() {
     return GetProgramPath().parent_path().string() + "/";
+}
+
+std::string GetDocumentsFolder() {
+    return GetUserFolder("XDG_DOCUMENTS_DIR", "Documents");
+}
+
+std::string GetPicturesFolder() {
+    return GetUserFolder("XDG_PICTURES_DIR", "Pictures");
 }
 
 std::string GetDeviceName() {

@@ -91,7 +91,7 @@ public:
     void SetMaxDownloadChannels(uint32_t count) override {
         s_notes += "channels" + std::to_string(count) + " ";
     }
-    void SetHTTPRootURLIfEmpty(const String& url) override {
+    void SetHTTPRootURL(const String& url) override {
         s_notes += "root:" + std::string(url.GetText()) + " ";
     }
     String BuildValidUrl(const String& url) override { return "http://a.com/" + url; }
@@ -109,7 +109,7 @@ public:
     void UseW3CValidation(bool) override {}
     void CleanCache(bool) override {}
     void RequestPack(const String& url) override { s_notes += "request:" + std::string(url.GetText()) + " "; }
-    float GetCacheFileProgress(const String&, bool) override { return s_progress; }
+    float GetCacheFileProgress(const String&) override { return s_progress; }
     String GetCacheFileLocalPath(const String&) override { return s_path.c_str(); }
     uint32_t GetCacheFileHeaderSize(const String&) override { return 5; }
 

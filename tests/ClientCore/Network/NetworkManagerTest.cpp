@@ -94,13 +94,14 @@ TEST_F(NetworkManagerTest, CompletesAddresses) {
     const auto build = [&](const char* url) { return std::string(m_network->BuildValidUrl(url).GetText()); };
     m_network->SetHTTPRootURL("file:///games/a.qmk");
     EXPECT_EQ(build("b.qmk"), "b.qmk");
-    m_network->SetHTTPRootURLIfEmpty("https://games.test:80/x/a.qmk?from=/home/");
-    m_network->SetHTTPRootURLIfEmpty("http://other.test/");
+    m_network->SetHTTPRootURL("https://games.test:80/x/a.qmk?from=/home/");
     EXPECT_EQ(build("b.qmk"), "https://games.test:80/x/b.qmk");
     EXPECT_EQ(build("/b.qmk"), "https://games.test:80/b.qmk");
     EXPECT_EQ(build("ftp://c/b.qmk"), "ftp://c/b.qmk");
     m_network->SetHTTPRootURL("http://h");
     EXPECT_EQ(build("b") + " " + build("/b"), "http://h/b http://h/b");
+    m_network->SetHTTPRootURL("/games/a.qmk");
+    EXPECT_EQ(build("b.qmk"), "b.qmk");
 
     String host;
     uint16_t port;

@@ -34,6 +34,13 @@ void HTTPClient::Send(const RequestPtr& request) {
     Wake();
 }
 
+bool HTTPClient::IsWebAddress(const String& url) {
+    const auto beginsBy = [&](const char* scheme, uint32_t length) {
+        return url.FindFirst(scheme, 0, length, false) == 0;
+    };
+    return beginsBy("http://", 7) || beginsBy("https://", 8);
+}
+
 String HTTPClient::GetPublicPart(const String& url) {
     const int query = url.FindFirstOf("?#");
     String result = query < 0 ? url : url.Left(uint32_t(query));

@@ -41,6 +41,8 @@ public:
     void ForgetCookies();
     /// The page that requests sent from now on come from.
     void SetReferer(const EngineCore::String& referer) { m_referer = referer; }
+    /// Whether an address is that of a web server.
+    static bool IsWebAddress(const EngineCore::String& url);
     /// An address without what may be secret: a password before the host, a key behind the path.
     static EngineCore::String GetPublicPart(const EngineCore::String& url);
 

@@ -4,6 +4,7 @@
 #include "EngineCore/HighLevel/Model/ObjectModel.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -43,6 +44,15 @@ Game::~Game() {
 void Game::SetPackPath(const String& path) {
     m_packDirectory = String(path).Replace('\\', '/').TrimAfterLastSlash();
     if (m_packDirectory.IsEmpty()) m_packDirectory = "./";
+}
+
+String Game::GetInnerPath(const String& uri) const {
+    String path = uri;
+    FileUtils::ConvertToValidFileName(path);
+    for (const String* folder : {&m_packDirectory, &EngineEnvironment::Get().workPath}) {
+        if (!folder->IsEmpty() && path.BeginsBy(*folder)) path.RemoveData(0, folder->GetLength());
+    }
+    return FileUtils::StaysInside(path) ? path : String();
 }
 
 bool Game::Run() {

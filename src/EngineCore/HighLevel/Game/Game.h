@@ -81,8 +81,13 @@ public:
     const FrameTimer& GetFrameTimer() const { return m_frameTimer; }
 
     void SetPackPath(const String& path);
+    /// Whether native code beside the pack may be loaded.
+    void SetTakesNativePlugins(bool takes) { m_takesNativePlugins = takes; }
     /// Up to the pack path's last '/', or "./".
     const String& GetPackDirectory() const { return m_packDirectory; }
+    /// The path of a file that a script names, below the folder of the pack or the player's. Empty when it
+    /// leads out of them.
+    String GetInnerPath(const String& uri) const;
 
     // Running.
     /// Starts the game, or goes on with a paused one.
@@ -260,6 +265,7 @@ private:
     Array<Ref<ObjectModel>> m_forcedModels;
     String m_overlayMovieName;
     Ref<Resource> m_overlayMovie;
+    bool m_takesNativePlugins = true;
     bool m_hasRegisteredPlugins = false;
     Array<LoadedPlugin> m_plugins;
     std::unique_ptr<GameEditionData> m_editionData;

@@ -11,6 +11,7 @@ static constexpr ScriptPackage* kPackages[] = {
     &AIScriptAPI_Animation,    //
     &AIScriptAPI_Application,  //
     &AIScriptAPI_Camera,       //
+    &AIScriptAPI_Cache,        //
     &AIScriptAPI_Debug,        //
     &AIScriptAPI_Dynamics,     //
     &AIScriptAPI_Group,        //

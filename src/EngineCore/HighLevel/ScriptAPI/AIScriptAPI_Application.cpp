@@ -9,6 +9,7 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIModelFunctions.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
 
@@ -48,13 +49,15 @@ Scene* FindScene(Game& game, const String& name) {
     return game.GetReferencedScene(name);
 }
 
-bool SetScene(Game& game, const String& name, std::optional<const char*> /*streamingURL*/) {
+bool SetScene(Game& game, const String& name, std::optional<const char*> streamingURL) {
     const Ref<Scene> scene = FindScene(game, name), oldScene = game.GetCurrentPlayerScene();
     if (scene && scene == oldScene) return true;
     Log::MessageF(Log::kScripting, "Changing current user scene to : '%s'", name.GetText());
     if (oldScene) game.UnloadReferencedScene(oldScene->GetID());
     const bool isThere = scene && scene->Load();
     game.SetCurrentPlayerScene(isThere ? scene.Get() : nullptr);
+    Terrain* terrain = isThere ? scene->GetTerrain() : nullptr;
+    if (terrain && streamingURL) terrain->SetDatasURL(*streamingURL);
     return isThere;
 }
 

@@ -85,16 +85,20 @@ float EngineServices::GetCacheFileSendStatus(const String& name) {
     return Call(m_host.getCacheFileSendStatus, -1, GetCachePath(name));
 }
 
-bool EngineServices::GetCacheFileProperty(const String& name, uint32_t property, uint32_t& value) {
+bool EngineServices::OpenCacheFile(const String& name, File& file) {
     const String path = GetCachePath(name);
+    return !path.IsEmpty() && file.OpenForLoad(GetWorkPath() + path);
+}
+
+bool EngineServices::GetCacheFileProperty(const String& name, uint32_t property, uint32_t& value) {
     File file;
-    if (path.IsEmpty() || !file.OpenForLoad(GetWorkPath() + path)) return false;
+    if (!OpenCacheFile(name, file)) return false;
     if (property == kSize) {
         value = file.GetSize();
         return true;
     }
     ImageUtils::Header header;
-    const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(path);
+    const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(file.GetPath());
     if ((property != kWidth && property != kHeight) || !format ||
         !format->readHeader(file.GetStream().GetData(), file.GetSize(), header)) {
         return false;

@@ -57,8 +57,12 @@ bool PakFile::LoadPakFile(const String& path, String& gameName, const String& ex
 }
 
 bool PakFile::IsValid(const String& path, uint32_t offset) {
+    PakFile pack;
     String gameName;
-    return !PakFile().Open(path, offset, "", gameName);
+    Buffer content;
+    return !pack.Open(path, offset, "", gameName) &&
+           std::all_of(pack.m_entries.begin(), pack.m_entries.end(),
+                       [&](const Entry& entry) { return pack.Extract(entry, content); });
 }
 
 const char* PakFile::Open(const String& path, uint32_t offset, const String& extension, String& gameName) {

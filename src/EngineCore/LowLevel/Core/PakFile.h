@@ -30,7 +30,7 @@ public:
     /// Opens the pack that begins `offset` bytes into a file. `gameName` receives the name of an entry
     /// with the extension, or an empty text.
     bool LoadPakFile(const String& path, String& gameName, const String& extension, uint32_t offset = 0);
-    /// Whether a complete pack begins `offset` bytes into the file.
+    /// Whether a complete pack begins `offset` bytes into the file, without damage. Reads all of it.
     static bool IsValid(const String& path, uint32_t offset = 0);
 
     const String& GetName() const { return m_name; }

@@ -1,0 +1,34 @@
+#include "ClientCore/Cache/CacheDownload.h"
+
+#include "ClientCore/Cache/CacheFileHeader.h"
+#include "EngineCore/LowLevel/Core/PakFile.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+CacheDownload::CacheDownload(const String& path, const String& source, bool isPack)
+    : HTTPFile(path,
+               [this, source](const HTTPResponse& response) {
+                   Buffer header = CacheFileHeader(source, response).Encode();
+                   m_headerSize = header.GetSize();
+                   return header;
+               }),
+      m_cachePath(path),
+      m_isPack(isPack) {}
+
+HTTPConsumer::Answer CacheDownload::Begin(const HTTPResponse& response, uint32_t offset) {
+    // The server only knows that the file was whole when it came.
+    const bool isDamaged = response.status == 304 && m_isPack &&
+                           !PakFile::IsValid(m_cachePath, CacheFileHeader(m_cachePath).size);
+    return isDamaged ? kFail : HTTPFile::Begin(response, offset);
+}
+
+bool CacheDownload::End(bool isComplete) {
+    // A network that wants a login first answers with a page of its own.
+    const bool isDamaged =
+        isComplete && m_isPack && m_headerSize > 0 && !PakFile::IsValid(GetPartPath(), m_headerSize);
+    return HTTPFile::End(isComplete && !isDamaged);
+}
+
+}  // namespace Corvane::ClientCore

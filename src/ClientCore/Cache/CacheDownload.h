@@ -1,0 +1,27 @@
+#pragma once
+
+#include <atomic>
+
+#include "ClientCore/Network/HTTP/HTTPFile.h"
+
+namespace Corvane::ClientCore {
+
+/// A file on its way from a server into the cache. A pack takes its place there only when all of it is whole.
+class CacheDownload : public HTTPFile {
+public:
+    /// `source` is that of `CacheFileHeader`.
+    CacheDownload(const EngineCore::String& path, const EngineCore::String& source, bool isPack);
+
+    /// Where the content begins in the part, which may be read while it grows. 0 until there is one.
+    uint32_t GetHeaderSize() const { return m_headerSize; }
+
+    Answer Begin(const HTTPResponse& response, uint32_t offset) override;
+    bool End(bool isComplete) override;
+
+private:
+    const EngineCore::String m_cachePath;
+    const bool m_isPack;
+    std::atomic<uint32_t> m_headerSize = 0;
+};
+
+}  // namespace Corvane::ClientCore
