@@ -63,7 +63,7 @@ void AddSea(Scene& scene) {
 bool BuildScene() {
     const auto scene = Ref<Scene>::Adopt(Scene::GetFactory()->CreatePersistantScene("Harbour"));
     AddModel(*scene, "Island", "Island", {});
-    AddModel(*scene, "Night", "Night", {});
+    AddModel(*scene, "Night", "Night", {}).SetStatus(Object::kStatusVisible, false);
     AddLogic(AddModel(*scene, "Sunset", "Sunset", {}), "Sunset");
     // They go on below the sea, where nobody sees them.
     for (const char* tag : {"Night", "Sunset"})

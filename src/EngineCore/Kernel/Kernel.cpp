@@ -13,6 +13,7 @@
 #include "EngineCore/HighLevel/Rendering/Renderer.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
+#include "EngineCore/HighLevel/Scene/SceneLightmapManager.h"
 #include "EngineCore/HighLevel/Scene/SceneOcean.h"
 #include "EngineCore/HighLevel/ScriptAPI/AINativeAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
@@ -102,6 +103,8 @@ bool Kernel::Init(Mode mode) {
     m_sceneFactory.reset(new SceneFactory);
     Scene::SetPartCreator(ScenePart::kNavigation, SceneNavigationManager::Create);
     Scene::SetPartCreator(ScenePart::kDynamics, SceneDynamicsManager::Create);
+    Scene::SetPartCreator(ScenePart::kLightmaps, SceneLightmapManager::Create);
+    Scene::SetPartCreator(ScenePart::kSectors, SceneSectorManager::Create);
     Scene::SetPartCreator(ScenePart::kSound, SceneSoundManager::Create);
     Scene::SetPartCreator(ScenePart::kOcean, SceneOcean::Create);
     Scene::SetPartCreator(ScenePart::kTerrain, Terrain::Create);

@@ -14,8 +14,10 @@ RendererView::RendererView(const Scene& scene, const Object& camera, Kind kind,
       m_fog(surroundings ? surroundings->fog : scene.GetSettings().fog),
       m_frustum(camera.GetCameraAttributes()->GetFrustum()),
       m_position(camera.GetTransform().ComputeGlobalTranslation()),
-      m_visibleSectors(scene.GetSectorManager() ? scene.GetSectorManager()->GetVisibleSectors(m_position)
-                                                : nullptr) {
+      // A mirror shows what is before it, not what can be seen from behind it, where its camera is.
+      m_visibleSectors(scene.GetSectorManager() && kind != kReflection
+                           ? scene.GetSectorManager()->GetVisibleSectors(m_position)
+                           : nullptr) {
     if (!surroundings) return;
     m_frustum.planes[Frustum::kNear] = surroundings->clipPlane;
     m_frustum.planes[Frustum::kNear].Normalize();

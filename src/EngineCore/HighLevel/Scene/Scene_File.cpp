@@ -24,25 +24,6 @@ void SkipSection(File& file) {
     if (file.BeginReadSection()) file.EndReadSection();
 }
 
-/// The section of sectors has no version of its own. What newer scenes store in it gets the value that it has
-/// in older ones.
-void UpgradeSection(ScenePart::Kind kind, uint8_t version, Buffer& content) {
-    if (content.IsEmpty()) return;
-    if (kind != ScenePart::kSectors) return;
-    if (version < 30) {
-        constexpr uint32_t kFlags = 0;
-        content.InsertDataAt(sizeof(kFlags), &kFlags, 0);
-    }
-    if (version < 35) {
-        constexpr struct {
-            uint16_t resolution = 8, unused = 1;
-            float areaMin[3] = {-9999, -9999, -9999}, areaMax[3] = {9999, 9999, 9999};
-        } kVisibilitySets;
-        // Behind the flags and the limits of the sectors' number and size.
-        content.InsertDataAt(sizeof(kVisibilitySets), &kVisibilitySets, 20);
-    }
-}
-
 }  // namespace
 
 Scene::PackName::PackName(const Scene& scene) {
@@ -248,7 +229,6 @@ bool Scene::LoadPart(File& file, uint8_t version, ScenePart::Kind kind) {
         Buffer& content = m_storedSections[kind];
         content.AddData(size, nullptr);
         file.ReadBuffer(content.GetData(), 1, content.GetSize());
-        UpgradeSection(kind, version, content);
     }
     file.EndReadSection();
     return !isSkipped;

@@ -278,7 +278,7 @@ void TerrainChunkTree::UpdateNodesSectors() {
     SceneSectorManager* sectors = scene ? scene->GetSectorManager() : nullptr;
     if (!sectors) return;
     for (const Node& node : m_nodes) {
-        if (node.object) sectors->UpdateObject(node.object);
+        if (node.object) sectors->UpdateObject(node.object, &node.boundingBox);
     }
 }
 

@@ -61,20 +61,37 @@ bool Octree::Split(uint32_t node, uint32_t levelsLeft) {
 }
 
 bool Octree::CheckIntersection(const Ray3& segment, bool cullBackFaces) const {
-    return !m_nodes.IsEmpty() && CheckNode(m_nodes[0], segment, cullBackFaces);
+    float squaredDistance;
+    return !m_nodes.IsEmpty() && AnyOf(m_nodes[0], segment, [&](const Triangle& t) {
+        return segment.Intersect(t.corners[0], t.corners[1], t.corners[2], squaredDistance, cullBackFaces);
+    });
 }
 
-bool Octree::CheckNode(const Node& node, const Ray3& segment, bool cullBackFaces) const {
+int Octree::CountExits(const Ray3& segment) const {
+    int count = 0;
+    if (m_nodes.IsEmpty()) return count;
+    AnyOf(m_nodes[0], segment, [&](const Triangle& t) {
+        float squaredDistance;
+        const auto meets = [&](bool cullBackFaces) {
+            return segment.Intersect(t.corners[0], t.corners[1], t.corners[2], squaredDistance,
+                                     cullBackFaces);
+        };
+        if (meets(false)) count += meets(true) ? -1 : 1;
+        return false;
+    });
+    return count;
+}
+
+template <typename Condition>
+bool Octree::AnyOf(const Node& node, const Ray3& segment, Condition condition) const {
     float squaredDistance;
     if (!segment.Intersect(node.box, squaredDistance)) return false;
     for (uint32_t i = 0; i < node.childCount; ++i) {
-        if (CheckNode(m_nodes[node.firstChild + i], segment, cullBackFaces)) return true;
+        if (AnyOf(m_nodes[node.firstChild + i], segment, condition)) return true;
     }
     if (node.childCount > 0) return false;
     const Triangle* triangles = m_triangles.GetData() + node.firstTriangle;
-    return std::any_of(triangles, triangles + node.triangleCount, [&](const Triangle& t) {
-        return segment.Intersect(t.corners[0], t.corners[1], t.corners[2], squaredDistance, cullBackFaces);
-    });
+    return std::any_of(triangles, triangles + node.triangleCount, condition);
 }
 
 }  // namespace Corvane::EngineCore

@@ -15,6 +15,9 @@ public:
     bool Build(const Array<Vector3>& points, uint32_t maxDepth);
     /// Whether the segment meets a triangle.
     bool CheckIntersection(const Ray3& segment, bool cullBackFaces) const;
+    /// How many triangles the segment meets from behind, less those that it meets from the front. On the way
+    /// out of a closed shape, that is more than 0.
+    int CountExits(const Ray3& segment) const;
 
 private:
     struct Triangle {
@@ -30,7 +33,9 @@ private:
 
     bool AddNode(uint32_t firstTriangle, uint32_t triangleCount);
     bool Split(uint32_t node, uint32_t levelsLeft);
-    bool CheckNode(const Node& node, const Ray3& segment, bool cullBackFaces) const;
+    /// Asks about the triangles that can be near the segment, up to the first answer that is true.
+    template <typename Condition>
+    bool AnyOf(const Node& node, const Ray3& segment, Condition condition) const;
 
     Array<Triangle> m_triangles;
     Array<Node> m_nodes;

@@ -156,13 +156,17 @@ bool GFXMeshInstance::Copy(const GFXMeshInstance& source) {
     m_opacity = source.m_opacity;
     SetMesh(source.m_mesh);
     m_materials = source.m_materials;
-    m_colorVBs.RemoveAll(false);
-    for (const GFXVertexBuffer* colors : source.m_colorVBs) {
-        Ref<VB> copy = colors ? VB::Create(VB::kC, colors->GetUsage(), colors->GetCount()) : nullptr;
-        if (copy) copy->CopyRange(colors, 0, 0, colors->GetCount());
-        m_colorVBs.Add(copy);
-    }
+    CopyVBs(source.m_colorVBs, m_colorVBs);
     return true;
+}
+
+void GFXMeshInstance::CopyVBs(const VBs& source, VBs& list) {
+    list.RemoveAll(false);
+    for (const VB* vb : source) {
+        Ref<VB> copy = vb ? VB::Create(vb->GetFormat(), vb->GetUsage(), vb->GetCount()) : nullptr;
+        if (copy) copy->CopyRange(vb, 0, 0, vb->GetCount());
+        list.Add(copy);
+    }
 }
 
 void GFXMeshInstance::Optimize() {

@@ -100,6 +100,8 @@ public:
 
     /// Everything but light maps and overrides.
     bool Copy(const GFXMeshInstance& source);
+    /// Of an instance with the same mesh.
+    void CopyLightMapVBs(const GFXMeshInstance& source) { CopyVBs(source.m_lightMapVBs, m_lightMapVBs); }
     /// Drops the colours and light maps that the materials don't use.
     void Optimize();
 
@@ -129,6 +131,7 @@ private:
         if (Ref<T>* entry = Edit(list, subset)) *entry = value;
     }
 
+    static void CopyVBs(const VBs& source, VBs& list);
     bool HasMaterialOption(GFXMaterial::Option option) const;
     uint32_t GetVertexCount(uint32_t subset) const;
     void LoadMesh(File& file);

@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererView.h"
 
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+#include "tests/Support/House.h"
 #include "tests/Support/SceneTest.h"
 
 namespace Corvane::EngineCore {
@@ -18,17 +19,6 @@ protected:
     }
 
     Object* m_camera;
-};
-
-/// Two sectors; from the camera, only the first one can be seen.
-class TwoSectors : public SceneSectorManager {
-public:
-    void UpdateObject(Object*) override {}
-    bool AreSectorsOverlapping(int, int) const override { return true; }
-    const uint8_t* GetVisibleSectors(const Vector3& eye) const override {
-        static constexpr uint8_t kFirst = 1;
-        return eye == Vector3() ? &kFirst : nullptr;
-    }
 };
 
 }  // namespace
@@ -82,27 +72,31 @@ TEST_F(RendererViewTest, WaitsForModels) {
     EXPECT_EQ(GetView().GetVisibility(*object), 1);
 }
 
-TEST_F(RendererViewTest, SeesIntoSomeSectors) {
-    Scene::SetPartCreator(ScenePart::kSectors,
-                          []() -> std::unique_ptr<ScenePart> { return std::make_unique<TwoSectors>(); });
-    const auto scene = Ref<Scene>::Adopt(Scene::GetFactory()->CreateTemporaryScene());
-    Scene::SetPartCreator(ScenePart::kSectors, nullptr);
-    Object* object = Add(0, {0, 0, -5});
-    const auto isInSight = [&](int sector) {
-        object->SetSector(sector);
-        return RendererView(*scene, *m_camera, RendererView::kScreen).IsInSight(*object);
+/// The camera and an object are in two rooms with a wall between them.
+TEST_F(RendererViewTest, SeesNothingBehindWalls) {
+    Testing::Boxes boxes(*m_scene);
+    for (float y : {-2.5f, 2.5f}) boxes.AddWall({0, y, -60}, {32, 1, 128});
+    boxes.AddWall({0, 0, -60}, {32, 4, 1});
+    Object* object = Add(0, {0, 0, -115});
+    m_camera->GetCameraAttributes()->maxViewDistance = 1000;
+    m_camera->GetCameraAttributes()->ComputeMatrices(1, 0);
+    const auto isInSight = [&](RendererView::Kind kind = RendererView::kScreen) {
+        return GetView(kind).IsInSight(*object);
     };
-    EXPECT_TRUE(isInSight(-1));
-    EXPECT_TRUE(isInSight(0));
-    EXPECT_FALSE(isInSight(1));
+    EXPECT_TRUE(isInSight());
+    ASSERT_TRUE(m_scene->GetSectorManager()->RebuildPVS());
+    EXPECT_FALSE(isInSight());
+    // The camera of a mirror's picture is behind the mirror, and so behind a wall.
+    EXPECT_TRUE(isInSight(RendererView::kReflection));
     object->SetStatus(Object::kStatusNeverCulled, true);
-    EXPECT_TRUE(isInSight(1));
+    EXPECT_TRUE(isInSight());
     object->SetStatus(Object::kStatusNeverCulled, false);
-    m_camera->GetTransform().SetTranslation({0, 0, 1}, Space::kGlobal);
-    EXPECT_TRUE(isInSight(1));
-    object->GetTransform().SetTranslation({0, 0, 50}, Space::kGlobal);
+    object->GetTransform().SetTranslation({0, 0, -50}, Space::kGlobal);
     object->Update(false);
-    EXPECT_FALSE(isInSight(0));
+    EXPECT_TRUE(isInSight());
+    object->GetTransform().SetTranslation({0, 0, 5}, Space::kGlobal);
+    object->Update(false);
+    EXPECT_FALSE(isInSight()) << "It is behind the camera";
 }
 
 }  // namespace Corvane::EngineCore

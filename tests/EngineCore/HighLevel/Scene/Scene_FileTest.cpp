@@ -154,7 +154,8 @@ protected:
             if (version >= 8) WriteSection(file, [&] { file << uint8_t(6) << 1.0f << 0 << 0 << 0; });
             // No musics.
             if (version >= 9) WriteSection(file, [&] { file << uint8_t(1) << 0; });
-            writeSection(16, [&] { file << "light"; });
+            // No light maps.
+            if (version >= 16) WriteSection(file, [&] { file << uint8_t(2) << 0; });
             // A terrain without chunks and layers.
             writeSection(18, [&] {
                 file << uint8_t(37);
@@ -169,16 +170,20 @@ protected:
                 WriteSection(file, [&] { file << uint16_t(0) << uint16_t(0); });
                 file << 0x21;
             });
-            writeSection(22, [&] {
-                if (version >= 30) file << 0;
-                file << "twelve bytes";
-                constexpr float kFar = 9999;
-                if (version >= 35) {
-                    file << uint16_t(8) << uint16_t(1) << Vector3(-kFar, -kFar, -kFar)
-                         << Vector3(kFar, kFar, kFar);
-                }
-                file << "sectors";
-            });
+            // One sector without an extent, since nothing has one.
+            if (version >= 22) {
+                WriteSection(file, [&] {
+                    if (version >= 30) file << (known >= 30 ? 1 : 0);
+                    file << uint16_t(known >= 22 ? 5 : 10) << uint16_t(0) << Vector3(16, 16, 16);
+                    constexpr float kFar = 9999;
+                    if (version >= 35) {
+                        file << uint16_t(known >= 35 ? 4 : 8) << uint16_t(1) << Vector3(-kFar, -kFar, -kFar)
+                             << Vector3(kFar, kFar, kFar);
+                    }
+                    file << 1 << kNoObject << kNoObject << kNoObject << uint8_t(0) << 0.0f << 0 << Vector3()
+                         << Vector3();
+                });
+            }
             WriteSection(file, [] {});
         });
     }
@@ -243,6 +248,7 @@ TEST_F(SceneFileTest, ComesBackAsItWas) {
     Add()->SetStatus(Object::kStatusTemporary, true);
     m_scene->AddObject(Make(0, 0x80000008));
     m_scene->UpdateAllObjects();
+    m_scene->GetSectorManager()->Sectorize();
     Testing::LogCapture log;
     ASSERT_TRUE(m_scene->Save());
     EXPECT_THAT(log.Take(), Contains(Pair(3, "Saved scene 'Level' ( 11 objects )")));

@@ -25,6 +25,7 @@ protected:
         m_door = CreateListener("Door");
         BuildLevel();
         m_scene->UpdateAllObjects();
+        m_scene->GetSectorManager()->Sectorize();
         EXPECT_TRUE(m_scene->Save());
     }
 

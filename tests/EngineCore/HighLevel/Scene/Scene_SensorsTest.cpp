@@ -5,6 +5,7 @@
 
 #include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
 #include "tests/Support/Geometry.h"
+#include "tests/Support/House.h"
 #include "tests/Support/SceneTest.h"
 
 namespace Corvane::EngineCore {
@@ -71,15 +72,6 @@ protected:
     }
 
     Ref<AIModel> m_model;
-};
-
-/// Objects on both sides of the origin can't meet.
-class TwoSectors : public SceneSectorManager {
-public:
-    void UpdateObject(Object* object) override {
-        object->SetSector(object->GetBoundingSphere().center.x > 0);
-    }
-    bool AreSectorsOverlapping(int a, int b) const override { return a == b; }
 };
 
 }  // namespace
@@ -183,15 +175,15 @@ TEST_F(SceneSensorsTest, ShapesMeetWhereTheyAre) {
 }
 
 TEST_F(SceneSensorsTest, SectorsKeepThemApart) {
-    Scene::SetPartCreator(ScenePart::kSectors,
-                          []() -> std::unique_ptr<ScenePart> { return std::make_unique<TwoSectors>(); });
-    m_scene = Ref<Scene>::Adopt(Scene::GetFactory()->CreateTemporaryScene());
-    Scene::SetPartCreator(ScenePart::kSectors, nullptr);
-    AddSensor(1, 0, {0.5f, 0, 0});
-    Object* other = AddSensor(2, 0, {-0.5f, 0, 0}, false);
+    Testing::Boxes(*m_scene).AddWall({}, {40, 4, 4});
+    m_scene->GetSectorManager()->Sectorize();
+    Object *object = AddSensor(11, 0, {}), *other = AddSensor(12, 0, {}, false);
+    // These are the two halves of the first one.
+    object->SetSector(1);
+    other->SetSector(2);
     EXPECT_THAT(RunFrame(), ElementsAre());
-    Move(other, {0.1f, 0, 0});
-    EXPECT_THAT(RunFrame(), ElementsAre("1 Begin 0 2 0", "1  0 2 0"));
+    other->SetSector(0);
+    EXPECT_THAT(RunFrame(), ElementsAre("11 Begin 0 12 0", "11  0 12 0"));
 }
 
 /// However the objects are scattered, all pairs are found, in the same order.
