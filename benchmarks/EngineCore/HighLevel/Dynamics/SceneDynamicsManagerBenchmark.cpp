@@ -12,6 +12,7 @@
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Graphics/GFXMeshGenerator.h"
+#include "tests/Support/Landscape.h"
 
 namespace Corvane::EngineCore {
 
@@ -196,6 +197,37 @@ void LaunchRayAmongColliders(benchmark::State& state) {
             world.GetWorld().LaunchRayOnObjectStaticGeom({{0, 5, -50}, {0.5f, -5, -50}}, hit));
 }
 BENCHMARK(LaunchRayAmongColliders)->Unit(benchmark::kMicrosecond);
+
+/// A thousand balls on their way down a mountain, which never rest. The ground comes into being below them.
+void RollBalls(benchmark::State& state) {
+    Kernel::GetInstance()->Init(Kernel::Mode::kRuntime);
+    {
+        const auto scene = Ref<Scene>::Adopt(Scene::GetFactory()->CreateTemporaryScene());
+        Terrain& terrain = Testing::AddLandscape(
+            *scene, {.columns = 32, .rows = 32, .cells = 32, .chunkWidth = 32},
+            [](float x, float z) { return x * 0.3f + std::sin(x * 0.5f) * std::cos(z * 0.4f); });
+        terrain.settings.flags = Terrain::kIsCollider;
+        for (int i = 0; i < 1000; ++i) {
+            Object* object = scene->CreateObject(Object::kTypeDummy);
+            const float x = 300 + 2 * float(i % 40), z = 2 * float(i / 40) - 25;
+            object->GetTransform().SetTranslation({x, x * 0.3f + 2, z}, Space::kParent);
+            object->CreateDYNController();
+            DYNController* body = object->GetDYNController();
+            body->CreateSphereBody(0.5f);
+            body->Enable(DYNController::kDynamics, true);
+            body->Enable(DYNController::kCollisions, true);
+        }
+        for (auto _ : state) scene->GetDynamicsManager()->RunOneFrame(kStepsPerFrame * kStep);
+        int fallenCount = 0;
+        for (const Object* object : scene->GetObjectList(Object::kTypeAny)) {
+            const Vector3 place = object->GetTransform().ComputeGlobalTranslation();
+            fallenCount += place.y < place.x * 0.3f - 1;
+        }
+        state.counters["fallen through"] = fallenCount;
+    }
+    Kernel::GetInstance()->Shutdown();
+}
+BENCHMARK(RollBalls)->Iterations(600)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 

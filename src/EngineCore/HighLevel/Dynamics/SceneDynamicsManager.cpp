@@ -7,6 +7,7 @@
 #include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -123,7 +124,7 @@ void SceneDynamicsManager::SetGlobalGravity(const Vector3& gravity) {
 }
 
 void SceneDynamicsManager::Clear() {
-    while (!m_terrainGeoms.IsEmpty()) RemoveTerrainStaticGeom(m_terrainGeoms.GetKeyAt(0));
+    m_ground.Update(nullptr);
     m_controllers.RemoveAll(true);
     m_awakeControllers.RemoveAll(true);
     m_pairs.RemoveAll(true);
@@ -151,6 +152,7 @@ void SceneDynamicsManager::RunOneFrame(float seconds) {
         m_accumulator = m_forceTime = 0;
         return;
     }
+    UpdateGround();
     for (DYNController* controller : m_controllers) {
         controller->CreateODEBody(this, m_world, m_space);
         controller->UpdateBeforeODE();
@@ -162,6 +164,16 @@ void SceneDynamicsManager::RunOneFrame(float seconds) {
     }
     for (; m_accumulator >= m_timeStep; m_accumulator -= m_timeStep) Step();
     for (DYNController* controller : m_controllers) controller->UpdateAfterODE(m_accumulator / m_timeStep);
+}
+
+const Terrain* SceneDynamicsManager::GetCollidingTerrain() const {
+    const Terrain* terrain = GetScene()->GetTerrain();
+    return terrain && terrain->HasFlag(Terrain::kIsCollider) ? terrain : nullptr;
+}
+
+void SceneDynamicsManager::UpdateGround() {
+    const Box oldGround = m_ground.GetBox();
+    if (m_ground.Update(GetCollidingTerrain()) && !oldGround.IsNull()) WakeBodies(oldGround);
 }
 
 void SceneDynamicsManager::GatherControllers() {
@@ -260,7 +272,10 @@ void SceneDynamicsManager::CollideBodies() {
 void SceneDynamicsManager::CollideWithStaticGeoms(DYNController* controller) {
     for (dGeomID geom = dBodyGetFirstGeom(controller->m_body); geom; geom = dBodyGetNextGeom(geom)) {
         if (!dGeomIsEnabled(geom)) continue;
-        m_staticGeoms.ForEachIn(ODE::GetBounds(geom), [&](const StaticGeom& obstacle) {
+        const Box bounds = ODE::GetBounds(geom);
+        for (const dGeomID ground : m_ground.GetGeomsIn(bounds))
+            Collide({{geom, ground}, {controller, nullptr}});
+        m_staticGeoms.ForEachIn(bounds, [&](const StaticGeom& obstacle) {
             const bool isOwn = obstacle.GetObject() == controller->GetObject();
             if (!isOwn && dGeomIsEnabled(obstacle.GetGeom()))
                 Collide({{geom, obstacle.GetGeom()}, {controller, nullptr}});

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "EngineCore/HighLevel/Dynamics/StaticGeoms.h"
+#include "EngineCore/HighLevel/Dynamics/TerrainGround.h"
 #include "EngineCore/HighLevel/Scene/ScenePart.h"
 
 struct dxJointGroup;
@@ -44,18 +44,13 @@ public:
     /// Rays hit a disabled shape, too.
     void EnableStaticGeom(uint32_t id, bool enable);
 
-    /// The ground of a terrain's chunk, in place of what the chunk had before. The heights go along X first,
-    /// `side` of them in each row, from the corner with the lowest X and Z on.
-    void CreateTerrainStaticGeom(uint32_t chunk, const Vector3& corner, float cellSize, uint32_t side,
-                                 const float* heights);
-    void RemoveTerrainStaticGeom(uint32_t chunk);
-
     // What a ray hits of the static shapes. Bodies don't count.
 
     using RayHit = StaticGeoms::RayHit;
     bool LaunchRayOnObjectStaticGeom(const Ray3& ray, RayHit& hit) const;
     /// Only what has a material with this surface identifier counts.
     bool LaunchRayOnObjectStaticGeomWithSurfaceID(const Ray3& ray, uint8_t surfaceID, RayHit& hit) const;
+    /// The ground, if bodies collide with it. Only its upper side is hit.
     bool LaunchRayOnTerrainStaticGeom(const Ray3& ray, RayHit& hit) const;
     /// Any hit will do, not just the nearest. The direction has length 1.
     bool LaunchRayOnObjectStaticGeomFast(const Vector3& origin, const Vector3& direction, float length,
@@ -77,6 +72,8 @@ private:
         DYNController* controllers[2];
     };
 
+    const Terrain* GetCollidingTerrain() const;
+    void UpdateGround();
     void GatherControllers();
     void Step();
     void WakeUp(DYNController* controller);
@@ -85,7 +82,6 @@ private:
     void CollideWithStaticGeoms(DYNController* controller);
     /// Tells whether they touch.
     bool Collide(const Pair& pair);
-    void RemoveStaticGeom(uint32_t id);
 
     const Library m_library;
     float m_accumulator = 0;  ///< the time that is still to be stepped
@@ -98,7 +94,7 @@ private:
     dxJointGroup* m_contactGroup;
 
     StaticGeoms m_staticGeoms;
-    IntegerHashTable<uint32_t, Memory::kDynamics> m_terrainGeoms;  ///< identifiers by chunk
+    TerrainGround m_ground;
 
     // What a frame works with.
 

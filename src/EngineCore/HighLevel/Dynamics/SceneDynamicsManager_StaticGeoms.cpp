@@ -4,6 +4,8 @@
 #include "EngineCore/HighLevel/Object/Object.h"
 #include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -69,17 +71,12 @@ void SceneDynamicsManager::CreateObjectStaticGeom(Object* object) {
     }
 }
 
-void SceneDynamicsManager::RemoveStaticGeom(uint32_t id) {
-    if (!m_staticGeoms.Get(id)) return;
-    WakeBodies(m_staticGeoms.GetBox(id));
-    m_staticGeoms.Remove(id);
-}
-
 void SceneDynamicsManager::RemoveObjectStaticGeom(Object* object) {
     ObjectColliderAttributes* collider = object ? object->GetColliderAttributes() : nullptr;
     while (collider && !collider->GetSceneStaticGeomIDs().IsEmpty()) {
         const uint32_t id = collider->GetSceneStaticGeomIDs()[0];
-        RemoveStaticGeom(id);
+        if (m_staticGeoms.Get(id)) WakeBodies(m_staticGeoms.GetBox(id));
+        m_staticGeoms.Remove(id);
         collider->RemoveSceneStaticGeomID(id);
     }
 }
@@ -101,37 +98,6 @@ void SceneDynamicsManager::EnableStaticGeom(uint32_t id, bool enable) {
     if (geom) enable ? dGeomEnable(geom->GetGeom()) : dGeomDisable(geom->GetGeom());
 }
 
-void SceneDynamicsManager::CreateTerrainStaticGeom(uint32_t chunk, const Vector3& corner, float cellSize,
-                                                   uint32_t side, const float* heights) {
-    RemoveTerrainStaticGeom(chunk);
-    constexpr uint32_t kMaxSide = 4096;
-    if (side < 2 || side > kMaxSide) return;
-    StaticGeom::Vertices vertices;
-    StaticGeom::Indices indices;
-    vertices.Reserve(side * side);
-    indices.Reserve(6 * (side - 1) * (side - 1));
-    for (uint32_t z = 0; z < side; ++z) {
-        for (uint32_t x = 0; x < side; ++x)
-            vertices.Add({float(x) * cellSize, heights[z * side + x], float(z) * cellSize});
-    }
-    for (uint32_t z = 0; z + 1 < side; ++z) {
-        for (uint32_t x = 0; x + 1 < side; ++x) {
-            const uint32_t k = z * side + x;
-            for (uint32_t index : {k, k + side + 1, k + 1, k + side + 1, k, k + side}) indices.Add(index);
-        }
-    }
-    auto geom = std::make_unique<StaticGeom>(nullptr, chunk, std::move(vertices), std::move(indices));
-    geom->Place(corner, {});
-    m_terrainGeoms.Add(chunk, m_staticGeoms.Add(std::move(geom)));
-}
-
-void SceneDynamicsManager::RemoveTerrainStaticGeom(uint32_t chunk) {
-    const uint32_t* id = m_terrainGeoms.Get(chunk);
-    if (!id) return;
-    RemoveStaticGeom(*id);
-    m_terrainGeoms.Remove(chunk);
-}
-
 bool SceneDynamicsManager::LaunchRayOnObjectStaticGeom(const Ray3& ray, RayHit& hit) const {
     return m_staticGeoms.LaunchRay(ray, {}, hit);
 }
@@ -142,7 +108,12 @@ bool SceneDynamicsManager::LaunchRayOnObjectStaticGeomWithSurfaceID(const Ray3& 
 }
 
 bool SceneDynamicsManager::LaunchRayOnTerrainStaticGeom(const Ray3& ray, RayHit& hit) const {
-    return m_staticGeoms.LaunchRay(ray, {.isForTerrain = true}, hit);
+    const Terrain* terrain = GetCollidingTerrain();
+    RayHit found;
+    if (!terrain || !terrain->LaunchRay(ray, found.index, found.point, found.normal, found.distance))
+        return false;
+    hit = found;
+    return true;
 }
 
 bool SceneDynamicsManager::LaunchRayOnObjectStaticGeomFast(const Vector3& origin, const Vector3& direction,

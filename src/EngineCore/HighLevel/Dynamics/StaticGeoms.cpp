@@ -92,7 +92,6 @@ bool StaticGeoms::LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hi
     dContactGeom contact = {};
     ForEachIn({Vector3::Min(ray.origin, ray.end), Vector3::Max(ray.origin, ray.end)},
               [&](const StaticGeom& geom) {
-                  if (filter.isForTerrain == bool(geom.GetObject())) return true;
                   if (filter.surfaceID >= 0 && geom.GetSurfaceID() != filter.surfaceID) return true;
                   // What lies behind the nearest hit so far is out of reach.
                   dGeomRaySetLength(m_ray, distance);

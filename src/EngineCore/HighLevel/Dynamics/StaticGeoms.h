@@ -20,8 +20,8 @@ public:
     using Vertices = Array<Vector3, Memory::kDynamics>;
     using Indices = Array<uint32_t, Memory::kDynamics>;
 
-    /// Of the object, its mesh's subset counts; without one, the index is that of a terrain's chunk. The
-    /// indices are good ones.
+    /// Of the object, its mesh's subset counts; without one, it is the ground of a terrain. The indices are
+    /// good ones.
     StaticGeom(Object* object, uint32_t index, Vertices&& vertices, Indices&& indices);
     StaticGeom(const StaticGeom&) = delete;
     StaticGeom& operator=(const StaticGeom&) = delete;
@@ -61,9 +61,8 @@ public:
 
     /// What a ray looks for.
     struct RayFilter {
-        bool isForTerrain = false;  ///< or else for objects
-        int surfaceID = -1;         ///< -1 for any
-        bool nearest = true;        ///< or else just any
+        int surfaceID = -1;   ///< -1 for any
+        bool nearest = true;  ///< or else just any
     };
 
     StaticGeoms();

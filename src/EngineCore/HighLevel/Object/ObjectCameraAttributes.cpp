@@ -52,9 +52,12 @@ void ObjectCameraAttributes::OnObjectUpdate() {
 }
 
 float ObjectCameraAttributes::ComputeScreenSize(const Object* object) const {
-    const Box& box = object->GetBoundingBox();
-    const float distance = GetObject()->DistTo(box.GetCenter());
-    return Math::Saturate(box.GetDiagonal() * Math::InvIfNotNull(distance) *
+    return ComputeScreenSize(object->GetBoundingBox());
+}
+
+float ObjectCameraAttributes::ComputeScreenSize(const Box& bounds) const {
+    const float distance = GetObject()->DistTo(bounds.GetCenter());
+    return Math::Saturate(bounds.GetDiagonal() * Math::InvIfNotNull(distance) *
                           Math::InvIfNotNull(m_viewExtent));
 }
 

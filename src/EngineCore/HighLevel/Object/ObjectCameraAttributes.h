@@ -57,7 +57,8 @@ public:
     /// The height of what the camera sees at a distance of 1.
     float GetViewExtent() const { return m_viewExtent; }
 
-    /// The share of the view that an object takes up, from 0 to 1.
+    /// The share of the view that something takes up, from 0 to 1.
+    float ComputeScreenSize(const Box& bounds) const;
     float ComputeScreenSize(const Object* object) const;
     /// Between the world and the view, which goes from -1 to 1 on each axis.
     void ProjectPoint(Vector3& out, const Vector3& in) const { out = m_viewProjection.TransformVector44(in); }

@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 #include "EngineCore/HighLevel/Object/Object.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 
 namespace Corvane::EngineCore {
 
@@ -17,25 +18,21 @@ std::unique_ptr<GFXEffect> NewEffect(ObjectSfxAttributes::Kind kind) {
 /// What effects meet in the scene of their object.
 class SceneObstacles : public GFXObstacles {
 public:
-    explicit SceneObstacles(const Scene* scene) : m_dynamics(scene ? scene->GetDynamicsManager() : nullptr) {}
+    explicit SceneObstacles(const Scene* scene) : m_scene(scene) {}
 
     bool FindCollider(const Vector3& start, const Vector3& direction, float length,
                       Vector3& normal) const override {
-        return m_dynamics && m_dynamics->LaunchRayOnObjectStaticGeomFast(start, direction, length, normal);
+        const SceneDynamicsManager* dynamics = m_scene ? m_scene->GetDynamicsManager() : nullptr;
+        return dynamics && dynamics->LaunchRayOnObjectStaticGeomFast(start, direction, length, normal);
     }
     bool FindGround(const Vector3& place, float& height, Vector3& normal) const override {
-        SceneDynamicsManager::RayHit hit;
-        // From as high above as any mountain.
-        constexpr float kReach = 1000;
-        const Ray3 ray = {place + Vector3(0, kReach, 0), {0, -1, 0}, 2 * kReach};
-        if (!m_dynamics || !m_dynamics->LaunchRayOnTerrainStaticGeom(ray, hit)) return false;
-        height = hit.point.y;
-        normal = hit.normal;
-        return true;
+        // They fall on it even where bodies don't.
+        const Terrain* terrain = m_scene ? m_scene->GetTerrain() : nullptr;
+        return terrain && terrain->GetHeightAndNormal(place.x, place.z, height, normal);
     }
 
 private:
-    const SceneDynamicsManager* m_dynamics;
+    const Scene* m_scene;
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Rendering/Renderer.h"
 
 #include "EngineCore/HighLevel/Rendering/RenderMapTarget.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
 
 namespace Corvane::EngineCore {
@@ -12,6 +13,7 @@ bool Renderer::DrawFrame(Scene* scene, bool clear) {
     // The host's colour is what is seen without a scene.
     const GFXColor hostColor = m_device.GetClearColor();
     if (scene) m_device.SetClearColor(scene->GetSettings().background.color);
+    if (scene) UpdateTerrain(*scene);
     // Pictures in textures come first: the others show them.
     if (scene) DrawRenderMaps(*scene);
     m_hud.DrawOffscreenOutputs();
@@ -50,14 +52,13 @@ bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::
     if (isOnScreen) m_device.SetShadow(m_shadows.GetShadow());
     m_device.SetBackFaces(surroundings && surroundings->hasBackFaces);
 
-    DrawTerrain(view);
     m_shapes.DrawOccluders(view, m_lights);
     if (isOnScreen) m_occlusion.Submit(m_shapes.HasOccluders());
     m_shapes.DrawOpaque(view, m_lights);
     if (!surroundings) m_ocean.Draw(view);
     m_shapes.DrawSky(view, m_lights);
     m_shapes.DrawTransparent(view, m_lights);
-    DrawVegetation(view);
+    m_terrain.DrawGrass(view);
     m_shapes.DrawCurves();
     m_effects.Draw(view);
     m_device.SetShadow(nullptr);
@@ -74,6 +75,7 @@ Renderer::Renderer(GFXDevice& device)
       m_shapes(device),
       m_occlusion(device),
       m_shadows(device),
+      m_terrain(device),
       m_ocean(device),
       m_reflections(*this, device),
       m_effects(device),
@@ -126,6 +128,14 @@ void Renderer::SetupMatrices(const ObjectCameraAttributes& lens, const Plane* cl
 void Renderer::SetupAmbience(const RendererView& view) {
     m_device.SetAmbientColor(view.GetSettings().ambientColor);
     m_device.SetFog({view.GetFog().color, view.GetFog().density, view.GetFog().height});
+}
+
+void Renderer::UpdateTerrain(const Scene& scene) {
+    const Object* camera = scene.GetActiveCamera();
+    ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;
+    // The second eye sees what was chosen for the first.
+    if (scene.GetTerrain() && m_eye == 0 && lens && SetupLens(*lens, RendererView::kScreen))
+        scene.GetTerrain()->Update(camera);
 }
 
 void Renderer::DrawRenderMaps(const Scene& scene) {

@@ -10,6 +10,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererReflectionManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShadowManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShapes.h"
+#include "EngineCore/HighLevel/Rendering/RendererTerrain.h"
 #include "EngineCore/LowLevel/Graphics/GFXScreenEffects.h"
 
 namespace Corvane::EngineCore {
@@ -55,14 +56,10 @@ private:
     void SetupAmbience(const RendererView& view);
     void SetupStencil();
     void BeginScreenEffects(const RendererView& view);
+    void UpdateTerrain(const Scene& scene);
     void DrawRenderMaps(const Scene& scene);
     void UpdateReflections(const Scene& scene);
     void DrawMask();
-
-    // These have their places in the frame, but the managers that do them are still to come.
-
-    void DrawTerrain(const RendererView&) {}
-    void DrawVegetation(const RendererView&) {}
 
     GFXDevice& m_device;
     RendererLights m_lights;
@@ -70,6 +67,7 @@ private:
     RendererShapes m_shapes;
     RendererOcclusionManager m_occlusion;
     RendererShadowManager m_shadows;
+    RendererTerrain m_terrain;
     RendererOcean m_ocean;
     RendererReflectionManager m_reflections;
     RendererEffects m_effects;

@@ -87,6 +87,17 @@ RendererLights::Set RendererLights::FindLights(const Object& object, const Box& 
     return found;
 }
 
+RendererLights::Set RendererLights::FindLightsOnLand(const Box& bounds) const {
+    Set found;
+    for (uint32_t i = 0; i < m_lights.GetCount(); ++i) {
+        const auto& [attributes, record, range] = m_lights[i];
+        if (attributes->flags & ObjectLightAttributes::kNotOnTerrain) continue;
+        const bool isEverywhere = record.type == GFXLight::kDirectional;
+        if (isEverywhere || bounds.GetSquaredDistanceTo(record.vector) <= range * range) found.Add(i);
+    }
+    return found;
+}
+
 bool RendererLights::Reaches(const Light& light, const Object& object, const Box& part) {
     const uint32_t flags = light.attributes->flags;
     if (flags & ObjectLightAttributes::kNotOnShapes) return false;
@@ -133,25 +144,27 @@ void RendererLights::SetLights(const Set& lights) const {
     for (uint16_t light : lights) m_device.AddLight(&m_lights[light].record);
 }
 
-bool RendererLights::Reaches(const Projector& projector, const Object& object) {
+bool RendererLights::Reaches(const Projector& projector, const Object* object, const Box& bounds) {
     const uint32_t flags = projector.attributes->GetLens().flags;
     const Object& source = *projector.attributes->GetObject();
-    return !(flags & ObjectProjectorAttributes::kNotOnShapes) &&
-           IsMeantFor(object, source.GetParent(), flags & ObjectProjectorAttributes::kOnParentOnly,
-                      flags & ObjectProjectorAttributes::kBelowParentOnly) &&
-           source.GetBoundingBox().Intersect(object.GetBoundingBox()) &&
-           projector.attributes->GetFrustum().IntersectFast(object.GetBoundingBox());
+    const bool isMeant =
+        object ? !(flags & ObjectProjectorAttributes::kNotOnShapes) &&
+                     IsMeantFor(*object, source.GetParent(), flags & ObjectProjectorAttributes::kOnParentOnly,
+                                flags & ObjectProjectorAttributes::kBelowParentOnly)
+               : !(flags & ObjectProjectorAttributes::kNotOnTerrain);
+    return isMeant && source.GetBoundingBox().Intersect(bounds) &&
+           projector.attributes->GetFrustum().IntersectFast(bounds);
 }
 
-bool RendererLights::IsInProjector(const Object& object) const {
+bool RendererLights::IsInProjector(const Object* object, const Box& bounds) const {
     return std::any_of(m_projectors.begin(), m_projectors.end(),
-                       [&](const Projector& projector) { return Reaches(projector, object); });
+                       [&](const Projector& projector) { return Reaches(projector, object, bounds); });
 }
 
-void RendererLights::SetProjectors(const Object& object) const {
+void RendererLights::SetProjectors(const Object* object, const Box& bounds) const {
     m_device.RemoveAllProjectors();
     for (const Projector& projector : m_projectors) {
-        if (Reaches(projector, object)) m_device.AddProjector(&projector.record);
+        if (Reaches(projector, object, bounds)) m_device.AddProjector(&projector.record);
     }
 }
 

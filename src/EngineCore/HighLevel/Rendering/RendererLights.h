@@ -38,6 +38,8 @@ public:
 
     /// The lights that reach a part of an object, which is given by its bounds in the object's space.
     Set FindLights(const Object& object, const Box& part) const;
+    /// Those that reach the land, or what grows there, in a part of the world.
+    Set FindLightsOnLand(const Box& bounds) const;
     /// Adds lights that reach something else. False when that would show on what has been lit without them,
     /// or cost more than a draw of its own. Lights that are too far away do neither.
     bool Join(Set& lights, const Set& others) const;
@@ -47,8 +49,10 @@ public:
     /// For the next draws.
     void SetLights(const Set& lights) const;
 
-    bool IsInProjector(const Object& object) const;
-    void SetProjectors(const Object& object) const;
+    // The bounds are in the world. The object is null for the land.
+
+    bool IsInProjector(const Object* object, const Box& bounds) const;
+    void SetProjectors(const Object* object, const Box& bounds) const;
 
 private:
     struct Light {
@@ -64,7 +68,7 @@ private:
     void AddLight(const RendererView& view, const Object& object, float visibility);
     void AddProjector(const RendererView& view, const Object& object, float visibility);
     static bool Reaches(const Light& light, const Object& object, const Box& part);
-    static bool Reaches(const Projector& projector, const Object& object);
+    static bool Reaches(const Projector& projector, const Object* object, const Box& bounds);
     bool FitsOnePass(const Set& lights) const;
 
     GFXDevice& m_device;

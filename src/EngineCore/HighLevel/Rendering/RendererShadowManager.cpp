@@ -2,6 +2,7 @@
 
 #include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 
 namespace Corvane::EngineCore {
 
@@ -130,8 +131,11 @@ bool RendererShadowManager::DrawSun(const RendererView& view, const Object& sun,
                                     Source& source) {
     Matrix44 worldToLight;
     worldToLight.CreateRotation(sun.GetTransform().ComputeGlobalRotation().GetConjugate());
+    // A plain without any height is still to be found between a near and a far end.
+    constexpr Vector3 kMargin = {0.01f, 0.01f, 0.01f};
+    const Box& receivers = shapes.GetShadowReceiverBounds();
     return FindCasters(view, worldToLight) &&
-           FindParts(view, worldToLight, shapes.GetShadowReceiverBounds(), source.shadow) &&
+           FindParts(view, worldToLight, {receivers.min - kMargin, receivers.max + kMargin}, source.shadow) &&
            DrawMap(view, shapes, worldToLight, source);
 }
 
@@ -191,21 +195,35 @@ void RendererShadowManager::SetLook(const RendererView& view, Source& source) co
 bool RendererShadowManager::FindCasters(const RendererView& view, const Matrix44& worldToLight) {
     m_casters.RemoveAll(false);
     for (const Object* object : view.GetScene().GetObjectList(Object::kTypeShape)) {
-        GFXMeshInstance* instance = object->GetShapeAttributes()->GetMeshInstance();
-        if (!instance || !instance->GetMesh() || !instance->CastsShadows()) continue;
-        Shape shape = {.object = object,
-                       .instance = instance,
-                       .screenSize = view.GetLens().ComputeScreenSize(object),
-                       .opacity = view.GetVisibility(*object) * instance->GetOpacity() / 255.f};
-        if (shape.opacity < Math::kEpsilon || shape.screenSize < kSmallestCaster) continue;
-        const Box bounds = object->GetBoundingBox().GetTransformed(worldToLight);
-        for (shape.index = 0; shape.index < instance->GetMesh()->GetSubsetCount(); ++shape.index) {
-            shape.subset = instance->GetMesh()->GetSubset(shape.index);
-            shape.material = instance->GetMaterial(shape.index);
-            if (shape.subset->GetVB() && shape.material && CastsShadow(shape)) m_casters.Add({shape, bounds});
+        AddCaster(view, worldToLight,
+                  {.object = object,
+                   .bounds = object->GetBoundingBox(),
+                   .instance = object->GetShapeAttributes()->GetMeshInstance()});
+    }
+    if (const Terrain* terrain = view.GetScene().GetTerrain()) {
+        for (const TerrainChunkTree::ActiveNode& node : terrain->GetChunkTree().GetActiveNodes()) {
+            AddCaster(view, worldToLight,
+                      {.placement = &node.object->GetTransform().GetGlobalMatrix(),
+                       .bounds = node.object->GetBoundingBox(),
+                       .instance = node.object->GetShapeAttributes()->GetMeshInstance()});
         }
     }
     return !m_casters.IsEmpty();
+}
+
+void RendererShadowManager::AddCaster(const RendererView& view, const Matrix44& worldToLight, Shape shape) {
+    const GFXMesh* mesh = shape.instance ? shape.instance->GetMesh() : nullptr;
+    if (!mesh || !shape.instance->CastsShadows()) return;
+    shape.screenSize = view.GetLens().ComputeScreenSize(shape.bounds);
+    shape.opacity =
+        (shape.object ? view.GetVisibility(*shape.object) : 1) * shape.instance->GetOpacity() / 255.f;
+    if (shape.opacity < Math::kEpsilon || shape.screenSize < kSmallestCaster) return;
+    const Box bounds = shape.bounds.GetTransformed(worldToLight);
+    for (shape.index = 0; shape.index < mesh->GetSubsetCount(); ++shape.index) {
+        shape.subset = mesh->GetSubset(shape.index);
+        shape.material = shape.instance->GetMaterial(shape.index);
+        if (shape.subset->GetVB() && shape.material && CastsShadow(shape)) m_casters.Add({shape, bounds});
+    }
 }
 
 /// Cuts what is seen of the receivers in parts. The nearer ones are smaller, so that they are drawn finer.

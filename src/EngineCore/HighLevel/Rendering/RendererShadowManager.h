@@ -54,6 +54,7 @@ private:
     bool DrawLamp(const RendererView& view, const GFXLight& lamp, RendererShapes& shapes, Source& source);
     void SetLook(const RendererView& view, Source& source) const;
     bool FindCasters(const RendererView& view, const Matrix44& worldToLight);
+    void AddCaster(const RendererView& view, const Matrix44& worldToLight, Shape shape);
     bool FindParts(const RendererView& view, const Matrix44& worldToLight, const Box& receivers,
                    GFXShadow& shadow);
     void FindPart(const RendererView& view, const Matrix44& worldToLight, const Box& receivers, float begin,

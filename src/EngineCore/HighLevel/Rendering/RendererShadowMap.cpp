@@ -53,6 +53,7 @@ bool RendererShadowMap::BeginDrawing() {
     m_viewportScale = std::exchange(target->viewportScale, {1, 1});
     m_device.Clear(false, true, false);
     m_device.SetDepthBufferAccess(true, true);
+    m_device.SetShadowDrawing(true);
     return true;
 }
 
@@ -66,6 +67,7 @@ void RendererShadowMap::BeginTile(uint32_t index, const Matrix44& view, const Ma
 }
 
 void RendererShadowMap::EndDrawing() {
+    m_device.SetShadowDrawing(false);
     m_device.DisableRenderToTexture();
     m_device.GetRenderTarget()->viewportOffset = m_viewportOffset;
     m_device.GetRenderTarget()->viewportScale = m_viewportScale;

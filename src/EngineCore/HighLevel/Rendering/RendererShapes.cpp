@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterialOverrides.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkin.h"
 
@@ -76,10 +77,13 @@ void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* o
         if (visibility == 0 || !view.IsInSight(*object)) continue;
         if (occlusion && occlusion->IsShapeHidden(view, *object)) continue;
         const ObjectShapeAttributes& attributes = *object->GetShapeAttributes();
-        GFXMeshInstance* instance = attributes.GetMeshInstance();
-        if (instance && instance->GetMesh()) AddMesh(view, *object, *instance, visibility);
+        AddMesh(view, {.object = object,
+                       .bounds = object->GetBoundingBox(),
+                       .instance = attributes.GetMeshInstance(),
+                       .opacity = visibility});
         for (const GFXCurve& curve : attributes.GetCurves()) m_curves.Add({object, &curve, visibility});
     }
+    if (const Terrain* terrain = view.GetScene().GetTerrain()) AddLand(view, *terrain);
     m_opaque.Sort();
     m_firstSky = m_opaque.GetCount();
     while (m_firstSky > 0 && m_opaque[m_firstSky - 1].isSky) --m_firstSky;
@@ -90,13 +94,33 @@ void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* o
     m_transparent.Sort();
 }
 
-void RendererShapes::AddMesh(const RendererView& view, const Object& object, GFXMeshInstance& instance,
-                             float visibility) {
+void RendererShapes::AddLand(const RendererView& view, const Terrain& terrain) {
+    for (const TerrainChunkTree::ActiveNode& node : terrain.GetChunkTree().GetActiveNodes()) {
+        if (!view.IsInSight(*node.object)) continue;
+        AddMesh(view, {.placement = &node.object->GetTransform().GetGlobalMatrix(),
+                       .bounds = node.object->GetBoundingBox(),
+                       .instance = node.object->GetShapeAttributes()->GetMeshInstance()});
+    }
+    for (const TerrainVegetationLayer& layer : terrain.GetVegetationLayers()) {
+        GFXMeshInstance* instance = view.IsShown(layer) ? layer.GetMeshInstance() : nullptr;
+        if (!instance) continue;
+        for (const GFXEntityAnchor& plant : layer.GetDrawnInstances()) {
+            const Box bounds = instance->GetMesh()->GetBoundingBox().GetTransformed(plant.placement);
+            if (!view.GetFrustum().IntersectFast(bounds)) continue;
+            AddMesh(view, {.placement = &plant.placement,
+                           .bounds = bounds,
+                           .instance = instance,
+                           .opacity = plant.color.GetAlpha() / 255.f});
+        }
+    }
+}
+
+void RendererShapes::AddMesh(const RendererView& view, Shape shape) {
+    if (!shape.instance || !shape.instance->GetMesh()) return;
+    GFXMeshInstance& instance = *shape.instance;
     instance.UpdateRenderingTime(m_now);
-    Shape shape = {.object = &object,
-                   .instance = &instance,
-                   .screenSize = view.GetLens().ComputeScreenSize(&object),
-                   .opacity = visibility * instance.GetOpacity() / 255.f};
+    shape.screenSize = view.GetLens().ComputeScreenSize(shape.bounds);
+    shape.opacity *= instance.GetOpacity() / 255.f;
 
     for (shape.index = 0; shape.index < instance.GetMesh()->GetSubsetCount(); ++shape.index) {
         shape.subset = instance.GetMesh()->GetSubset(shape.index);
@@ -105,7 +129,7 @@ void RendererShapes::AddMesh(const RendererView& view, const Object& object, GFX
         if (!shape.material || !IsSubsetInView(view, shape)) continue;
 
         if (shape.material->HasOption(GFXMaterial::kDynLightingShadowReceiver))
-            m_shadowReceiverBounds.Extend(object.GetBoundingBox());
+            m_shadowReceiverBounds.Extend(shape.bounds);
         const GFXMaterialOverrides* overrides = instance.GetOverrides(shape.index);
         if (NeedsTangents(*shape.material, overrides) && !shape.subset->GetTangentVB())
             shape.subset->BuildTangentSpace();
@@ -119,7 +143,7 @@ void RendererShapes::AddMesh(const RendererView& view, const Object& object, GFX
 uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) const {
     const bool isOccluder = !shape.isSeenThrough && shape.instance->HasOption(GFXMeshInstance::kIsOccluder);
     const uint64_t rank = isOccluder ? 0 : 256 - shape.material->priority;
-    const Vector3 toShape = shape.object->GetBoundingSphere().center - view.GetPosition();
+    const Vector3 toShape = shape.bounds.GetCenter() - view.GetPosition();
     // Positive numbers have the order of their bits, whatever they are.
     const uint32_t distance = std::bit_cast<uint32_t>(toShape.SquaredLength()) & 0x7FFFFFFF;
     if (shape.isSeenThrough) return rank << 32 | ~distance;
@@ -136,15 +160,17 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
 
 /// Whether the shape is all around the viewer, but for the ground, and far away.
 bool RendererShapes::IsSky(const RendererView& view, const Shape& shape) {
-    if (shape.isSeenThrough || !shape.material->HasOption(GFXMaterial::kUseDepthWrite)) return false;
-    const Box& bounds = shape.object->GetBoundingBox();
-    const Vector3 behind = view.GetPosition() - bounds.min, ahead = bounds.max - view.GetPosition();
+    if (!shape.object || shape.isSeenThrough || !shape.material->HasOption(GFXMaterial::kUseDepthWrite))
+        return false;
+    const Vector3 behind = view.GetPosition() - shape.bounds.min,
+                  ahead = shape.bounds.max - view.GetPosition();
     return std::min({behind.x, behind.z, ahead.x, ahead.y, ahead.z}) > view.GetLens().maxViewDistance / 4;
 }
 
 bool RendererShapes::IsSubsetInView(const RendererView& view, const Shape& shape) {
     const GFXVertexBuffer* vertices = shape.subset->GetVB();
     if (!vertices || vertices->GetCount() == 0) return false;
+    if (!shape.object) return true;
     const Transform& transform = shape.object->GetTransform();
     if (shape.instance->GetRuntimeDynamicIB(shape.index)) {
         Frustum frustum = view.GetFrustum();
@@ -161,6 +187,7 @@ bool RendererShapes::IsSubsetInView(const RendererView& view, const Shape& shape
 }
 
 Matrix44 RendererShapes::GetMatrix(const RendererView& view, const Shape& shape) {
+    if (shape.placement) return *shape.placement;
     const Transform& transform = shape.object->GetTransform();
     if (!shape.instance->IsBillboard()) return transform.GetGlobalMatrix();
     const Vector3 position = transform.ComputeGlobalTranslation();
@@ -187,7 +214,7 @@ GFXDrawSettings RendererShapes::GetSettings(const RendererView& view, const Shap
     GFXDrawSettings settings = {.material = &material,
                                 .overrides = shape.instance->GetOverrides(shape.index),
                                 .lightMap = shape.instance->GetLightMapTexture(),
-                                .fog = view.GetFog(material, *shape.object),
+                                .fog = view.GetFog(material, shape.bounds),
                                 .opacity = shape.opacity,
                                 .depthBias = float(material.depthOffset)};
     // What a surface doesn't have is left alone, so that more of them are drawn as one.
@@ -204,6 +231,13 @@ GFXDrawSettings RendererShapes::GetSettings(const RendererView& view, const Shap
     return settings;
 }
 
+/// Tells where the vertices lie on the light map, if there is one.
+GFXVertexBuffer* RendererShapes::GetLightMapSource(const Shape& shape) {
+    // Land has all its maps at the same places.
+    if (!shape.object && shape.instance->GetLightMapTexture()) return shape.subset->GetVB();
+    return shape.instance->GetLightMapVB(shape.index);
+}
+
 /// Whether the shape hides its own back, though it is seen through.
 bool RendererShapes::HasShell(const Shape& shape) const {
     constexpr uint32_t kMinVertices = 8;
@@ -215,9 +249,9 @@ bool RendererShapes::HasShell(const Shape& shape) const {
 /// Whether the shape looks the same as a piece of a batch.
 bool RendererShapes::IsBatchable(const Shape& shape, const RendererBatch::Piece& piece) const {
     return shape.subset->primitiveType == GFXDevice::kTriangleList && RendererBatch::CanHold(piece) &&
-           !shape.subset->GetTangentVB() && !shape.instance->GetSkinningData() &&
-           !shape.instance->GetLightMapVB(shape.index) && !IsMappedInObject(*shape.material) &&
-           !shape.material->HasOption(GFXMaterial::kUseOutline) && !HasShell(shape);
+           !shape.subset->GetTangentVB() && !shape.instance->GetSkinningData() && !GetLightMapSource(shape) &&
+           !IsMappedInObject(*shape.material) && !shape.material->HasOption(GFXMaterial::kUseOutline) &&
+           !HasShell(shape);
 }
 
 void RendererShapes::Draw(const RendererView& view, const RendererLights& lights, const ShapeList& shapes,
@@ -238,9 +272,10 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
         const GFXDrawSettings settings = GetSettings(view, shape);
         RendererLights::Set found;
         if (shape.material->HasOption(GFXMaterial::kDynLightingReceiver))
-            found = lights.FindLights(*shape.object, shape.subset->GetBoundingBox());
+            found = shape.object ? lights.FindLights(*shape.object, shape.subset->GetBoundingBox())
+                                 : lights.FindLightsOnLand(shape.bounds);
 
-        const bool isInProjector = lights.IsInProjector(*shape.object);
+        const bool isInProjector = lights.IsInProjector(shape.object, shape.bounds);
         if (!isInProjector && IsBatchable(shape, piece)) {
             const bool goesOn =
                 !m_batch.IsEmpty() && settings == batchSettings && lights.Join(batchLights, found);
@@ -259,7 +294,7 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
             found = sharedLights;
         }
         lights.SetLights(found);
-        if (isInProjector) lights.SetProjectors(*shape.object);
+        if (isInProjector) lights.SetProjectors(shape.object, shape.bounds);
         DrawAlone(shape, piece, settings);
         if (isInProjector) m_device.RemoveAllProjectors();
     }
@@ -309,7 +344,12 @@ void RendererShapes::DrawAlone(const Shape& shape, const RendererBatch::Piece& p
         m_device.SetVertexSource(skin->GetVertices());
         m_device.SetTangentSource(skin->GetTangents());
     }
-    m_device.SetLightMapSource(shape.instance->GetLightMapVB(shape.index));
+    m_device.SetLightMapSource(GetLightMapSource(shape));
+    // Land without a light map of its own has a part of a larger one.
+    const GFXMaterialOverrides::Mapping whole;
+    const bool isLand = !shape.object && settings.overrides;
+    const auto& part = isLand ? settings.overrides->mappings[GFXMaterial::kEffectMap] : whole;
+    m_device.SetLightMapOffsetAndScale(part.offset, part.scale);
     if (HasShell(shape)) {
         settings.depthOnly = true;
         m_device.Draw(settings);

@@ -9,14 +9,18 @@
 
 namespace Corvane::EngineCore {
 
+class Terrain;
 struct GFXCurve;
 
 /// Draws the meshes and the curves of a view.
 class RendererShapes {
 public:
-    /// One subset of the mesh that an object shows.
+    /// One subset of the mesh that an object shows, or of a piece of land, or of a plant.
     struct Shape {
-        const Object* object = nullptr;
+        const Object* object = nullptr;  ///< null for land and plants
+        /// Where land and plants are.
+        const Matrix44* placement = nullptr;
+        Box bounds = {};  ///< in the world
         GFXMeshInstance* instance = nullptr;
         GFXMeshSubset* subset = nullptr;
         uint32_t index = 0;  ///< of the subset
@@ -69,11 +73,14 @@ private:
     };
     using ShapeList = RendererDrawList<Shape>;
 
-    void AddMesh(const RendererView& view, const Object& object, GFXMeshInstance& instance, float visibility);
+    void AddLand(const RendererView& view, const Terrain& terrain);
+    /// Completes a shape that has no subset yet, for each subset of its mesh.
+    void AddMesh(const RendererView& view, Shape shape);
     uint64_t GetKey(const RendererView& view, const Shape& shape) const;
     static bool IsSky(const RendererView& view, const Shape& shape);
     static bool IsSubsetInView(const RendererView& view, const Shape& shape);
     static GFXDrawSettings GetSettings(const RendererView& view, const Shape& shape);
+    static GFXVertexBuffer* GetLightMapSource(const Shape& shape);
     static Matrix44 GetMatrix(const RendererView& view, const Shape& shape);
     bool HasShell(const Shape& shape) const;
     bool IsBatchable(const Shape& shape, const RendererBatch::Piece& piece) const;

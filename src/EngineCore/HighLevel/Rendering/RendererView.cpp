@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererView.h"
 
 #include "EngineCore/HighLevel/Model/ObjectModel.h"
+#include "EngineCore/HighLevel/Terrain/TerrainVegetationLayer.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
 
 namespace Corvane::EngineCore {
@@ -53,12 +54,23 @@ bool RendererView::IsInSight(const Object& object) const {
            IsInFrustum(object);
 }
 
-GFXDrawSettings::Fog RendererView::GetFog(const GFXMaterial& material, const Object& object) const {
+bool RendererView::IsShown(const TerrainVegetationLayer& layer) const {
+    if (layer.flags & TerrainVegetationLayer::kHidden) return false;
+    if (m_kind == kReflection) return layer.flags & TerrainVegetationLayer::kIsReflected;
+    return m_kind != kRefraction || layer.flags & TerrainVegetationLayer::kIsRefracted;
+}
+
+GFXDrawSettings::Fog RendererView::GetFog(const GFXMaterial& material, const Box& bounds) const {
     const bool isInFog = material.HasOption(GFXMaterial::kUseFog) || m_isInWater;
-    if (m_fog.density <= 0 || !isInFog) return GFXDrawSettings::kNoFog;
-    if (!(m_fog.flags & SceneSettings::Fog::kByHeight)) return GFXDrawSettings::kDistanceFog;
-    return object.GetBoundingBox().min.y < m_fog.height ? GFXDrawSettings::kHeightFog
-                                                        : GFXDrawSettings::kNoFog;
+    const GFXDrawSettings::Fog kind = isInFog ? GetFogKind() : GFXDrawSettings::kNoFog;
+    const bool isAbove = kind == GFXDrawSettings::kHeightFog && bounds.min.y >= m_fog.height;
+    return isAbove ? GFXDrawSettings::kNoFog : kind;
+}
+
+GFXDrawSettings::Fog RendererView::GetFogKind() const {
+    if (m_fog.density <= 0) return GFXDrawSettings::kNoFog;
+    return m_fog.flags & SceneSettings::Fog::kByHeight ? GFXDrawSettings::kHeightFog
+                                                       : GFXDrawSettings::kDistanceFog;
 }
 
 bool RendererView::IsSectorVisible(int sector) const {

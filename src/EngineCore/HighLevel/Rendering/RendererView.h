@@ -7,6 +7,8 @@
 
 namespace Corvane::EngineCore {
 
+struct TerrainVegetationLayer;
+
 /// One picture of a scene: what it is seen through, and what of the scene it shows.
 class RendererView {
 public:
@@ -53,7 +55,12 @@ public:
     /// Whether the object is in the frustum, and not hidden by the walls of the level.
     bool IsInSight(const Object& object) const;
 
-    GFXDrawSettings::Fog GetFog(const GFXMaterial& material, const Object& object) const;
+    /// Some plants have no place in reflections and refractions.
+    bool IsShown(const TerrainVegetationLayer& layer) const;
+
+    GFXDrawSettings::Fog GetFog(const GFXMaterial& material, const Box& bounds) const;
+    /// For what all fog lies on.
+    GFXDrawSettings::Fog GetFogKind() const;
 
 private:
     bool IsSectorVisible(int sector) const;

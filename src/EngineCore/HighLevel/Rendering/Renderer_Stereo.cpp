@@ -49,6 +49,7 @@ bool Renderer::DrawStereo(Scene* scene, float eyeDistance, float focalDistance, 
     }
     m_hud.EmptyQueries();
 
+    m_eye = 0;
     focalDistance = 0;
     moveEye(0);
     m_stereoAspect = 1;

@@ -10,6 +10,7 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIModelFunctions.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI_Scene.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Ray3.h"
 
@@ -20,6 +21,12 @@ static SceneDynamicsManager* ReadArgument(ArgumentType<SceneDynamicsManager&>, c
                                           uint32_t& position) {
     const Scene* scene = ReadArgument(ArgumentType<Scene*>(), call, position);
     return scene ? scene->GetDynamicsManager() : nullptr;
+}
+
+/// Or for its terrain.
+static Terrain* ReadArgument(ArgumentType<Terrain&>, const ScriptCall& call, uint32_t& position) {
+    const Scene* scene = ReadArgument(ArgumentType<Scene*>(), call, position);
+    return scene ? scene->GetTerrain() : nullptr;
 }
 
 namespace {
@@ -244,7 +251,35 @@ ShortHit GetFirstHitSensorWithID(const Scene& scene, const RayArgument& ray, uin
     return {object, distance};
 }
 
-// Those of the terrain come with these.
+std::tuple<std::optional<uint32_t>, float, uint8_t> GetFirstHitTerrainChunk(
+    const SceneDynamicsManager& dynamics, const RayArgument& ray) {
+    ColliderHit hit;
+    if (!dynamics.LaunchRayOnTerrainStaticGeom(ray.ray, hit) || hit.distance > ray.length) return {};
+    return {hit.index, hit.distance, hit.surfaceID};
+}
+
+// The terrain.
+
+std::optional<float> GetTerrainHeight(const Terrain& terrain, float x, float z) {
+    float height;
+    return terrain.GetHeight(x, z, height) ? std::optional(height) : std::nullopt;
+}
+std::optional<Vector3> GetTerrainNormal(const Terrain& terrain, float x, float z) {
+    Vector3 normal;
+    return terrain.GetNormal(x, z, normal) ? std::optional(normal) : std::nullopt;
+}
+
+TerrainVegetationLayer* FindVegetationLayer(Terrain& terrain, uint32_t index) {
+    auto& layers = terrain.GetVegetationLayers();
+    return index < layers.GetCount() ? &layers[index] : nullptr;
+}
+using VegetationLayer = Found<FindVegetationLayer>;
+
+void SetVegetationLayerVisible(const VegetationLayer& layer, bool visible) {
+    constexpr uint8_t kHidden = TerrainVegetationLayer::kHidden;
+    layer->flags = uint8_t(visible ? layer->flags & ~kHidden : layer->flags | kHidden);
+}
+
 constexpr ScriptFunction kFunctions[] = {
     {"getName", "sName", "hScene", Call<&Scene::GetName>},
     {"getUserCount", "nCount", "hScene", [](const Scene& scene) { return scene.GetPlayers().GetCount(); }},
@@ -335,6 +370,23 @@ constexpr ScriptFunction kFunctionsBehindOcean[] = {
      Call<GetFirstHitSensorWithID>},
     {"getFirstHitSensorWithIDInRange", "hHitSensorObject, nHitSensorDist, nHitSensorID",
      RAY ", nMinSensorID, nMaxSensorID", Call<GetFirstHitSensorInRange>},
+    {"getFirstHitTerrainChunk", "nHitChunk, nHitChunkDist, nHitChunkSurfaceID", RAY,
+     Call<GetFirstHitTerrainChunk>},
+
+    {"getTerrainHeight", "nHeight", "hScene, x, z", Call<GetTerrainHeight>},
+    {"getTerrainNormal", "i, j, k", "hScene, x, z", Call<GetTerrainNormal>, Else<0, 1, 0>},
+    {"getTerrainStatus", "nStatus", "hScene", Call<&Terrain::GetLoadingProgress>, Else<-1>},
+    {"setTerrainTextureFilteringMode", "", "hScene, kFilteringMode",
+     [](Terrain& terrain, uint8_t mode) { terrain.settings.textureFilteringMode = mode; }},
+    {"setTerrainLODSwitchThreshold", "", "hScene, nThreshold",
+     [](Terrain& terrain, float threshold) { terrain.settings.nodeScreenSizeThreshold = threshold; }},
+    {"setTerrainVegetationLayerMaxVisibleInstances", "", "hScene, nLayer, nCount",
+     [](const VegetationLayer& layer, uint32_t count) { layer->maxVisibleInstances = count; }},
+    {"setTerrainVegetationLayerVisible", "", "hScene, nLayer, bVisible", Call<SetVegetationLayerVisible>},
+    {"setTerrainVegetationLayerTextureFilteringMode", "", "hScene, nLayer, kFilteringMode",
+     [](const VegetationLayer& layer, uint8_t mode) { layer->textureFilteringMode = mode; }},
+    {"getTerrainVegetationLayerCount", "nCount", "hScene",
+     [](const Terrain& terrain) { return terrain.GetVegetationLayers().GetCount(); }},
 
     {"setDynamicsTimeStep", "", "hScene, nTimeStep", Call<&SceneDynamicsManager::SetFixedTimeStep>},
     {"getDynamicsTimeStep", "nTimeStep", "hScene", Call<&SceneDynamicsManager::GetFixedTimeStep>,

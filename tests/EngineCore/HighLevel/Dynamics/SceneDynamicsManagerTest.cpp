@@ -5,6 +5,7 @@
 #include "EngineCore/HighLevel/Dynamics/ODE.h"
 #include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
 #include "tests/Support/DynamicsTest.h"
+#include "tests/Support/Landscape.h"
 
 namespace Corvane::EngineCore {
 namespace {
@@ -47,9 +48,8 @@ TEST_F(SceneDynamicsManagerTest, StepsAtAFixedRateAndShowsWhatIsBetween) {
 }
 
 TEST_F(SceneDynamicsManagerTest, FineGroundIsAsGoodAsCoarseGround) {
-    constexpr uint32_t kSide = 161;
-    const std::vector<float> heights(kSide * kSide);
-    m_world.CreateTerrainStaticGeom(1, {-8, 0, -8}, 0.1f, kSide, heights.data());
+    Testing::AddLandscape(*m_scene, {.cells = 160}, [](float, float) { return 0; }).settings.flags =
+        Terrain::kIsCollider;
     Controller& capsule = AddBody({-3.03f, 0.31f, 0.02f});
     capsule.CreateCapsuleBody(0.3f, 2, 0);
     Controller& sledge = AddBody({0.03f, 0.5f, 0.02f});
@@ -204,25 +204,41 @@ TEST_F(SceneDynamicsManagerTest, RaysFindTheNearestOrAnySurface) {
 }
 
 TEST_F(SceneDynamicsManagerTest, TerrainsCarryBodies) {
-    // A slope that rises along X, of 4 x 4 cells.
-    float heights[25];
-    for (int i = 0; i < 25; ++i) heights[i] = float(i % 5);
-    m_world.CreateTerrainStaticGeom(3, {-8, 0, -8}, 4, 5, heights);
+    // A slope that rises along X, in 2 x 2 chunks.
+    Terrain& terrain =
+        Testing::AddLandscape(*m_scene, {.columns = 2, .rows = 2, .cells = 40, .chunkWidth = 8},
+                              [](float x, float) { return x / 4; });
     SceneDynamicsManager::RayHit hit;
     const Ray3 ray = {{2, 9, 1}, {2, -9, 1}};
+    EXPECT_FALSE(m_world.LaunchRayOnTerrainStaticGeom(ray, hit)) << "only those that bodies collide with";
+    terrain.settings.flags = Terrain::kIsCollider;
     ASSERT_TRUE(m_world.LaunchRayOnTerrainStaticGeom(ray, hit));
     EXPECT_EQ(hit.index, 3u);
-    EXPECT_TRUE(IsNear(hit.point, {2, 2.5f, 1}));
-    EXPECT_GT(hit.normal.y, 0.9f);
+    EXPECT_TRUE(IsNear(hit.point, {2, 0.5f, 1}));
+    EXPECT_NEAR(hit.distance, 8.5f, 1e-4f);
     EXPECT_FALSE(m_world.LaunchRayOnObjectStaticGeom(ray, hit));
 
-    Controller& box = AddBody({2, 4, 1});
+    // Over the seams of four chunks, of the blocks in them, and beside the land.
+    Controller *middle = &AddBody({0, 2, 0}), *seam = &AddBody({6.4f, 3, 6.4f}),
+               *outside = &AddBody({9, 4, 0});
     Run(2);
-    EXPECT_NEAR(GetPlace(box).y, 3, 0.1f);
-    m_world.RemoveTerrainStaticGeom(3);
-    EXPECT_FALSE(m_world.LaunchRayOnTerrainStaticGeom(ray, hit));
+    for (const Controller* box : {middle, seam})
+        EXPECT_NEAR(GetPlace(*box).y, GetPlace(*box).x / 4 + 0.515f, 0.02f);
+    EXPECT_LT(GetPlace(*outside).y, -3);
+
+    // Whoever sleeps on it falls when it sinks.
+    middle->Enable(Controller::kAutoIdle, true);
+    Run(3);
+    for (TerrainChunk& chunk : terrain.GetChunks()) {
+        chunk.geometryMap.Clear(-5, {0, 1, 0});
+        chunk.FitBoundingBox();
+    }
+    terrain.ComputeBoundingBox();
+    Run(2);
+    EXPECT_NEAR(GetPlace(*middle).y, -4.5f, 0.1f);
+    m_scene->DestroyTerrain();
     Run(1);
-    EXPECT_LT(GetPlace(box).y, 0);
+    EXPECT_LT(GetPlace(*middle).y, -7);
 }
 
 TEST_F(SceneDynamicsManagerTest, TellsWhatIsWrongWithMeshes) {

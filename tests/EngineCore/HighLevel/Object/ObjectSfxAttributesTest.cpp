@@ -3,6 +3,7 @@
 #include "tests/Support/AttributesTest.h"
 #include "tests/Support/DynamicsTest.h"
 #include "tests/Support/Geometry.h"
+#include "tests/Support/Landscape.h"
 
 namespace Corvane::EngineCore {
 
@@ -121,8 +122,8 @@ class ParticleCollisionsTest : public Testing::DynamicsTest {};
 
 TEST_F(ParticleCollisionsTest, ParticlesLandOnWhatIsInTheScene) {
     AddCollider({4, 1, 4}, {0, 1.5f, 0});
-    const float heights[25] = {};
-    m_world.CreateTerrainStaticGeom(3, {-8, 0, -8}, 4, 5, heights);
+    // They fall on land that bodies fall through.
+    Testing::AddLandscape(*m_scene, {}, [](float, float) { return 0; });
     GFXParticleSystem* rain;
     GFXParticleSystem::Create(&rain);
     rain->initiallyAlive = 255;

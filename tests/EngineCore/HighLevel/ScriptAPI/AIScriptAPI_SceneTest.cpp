@@ -4,6 +4,7 @@
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/LowLevel/Graphics/GFXMeshGenerator.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+#include "tests/Support/Landscape.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/ScriptTest.h"
 
@@ -179,6 +180,47 @@ TEST_P(AIScriptAPI_SceneTest, SetsUpItsPhysics) {
         {"scene.getFirstHitColliderWithIDEx ( nil, 0, 0, 0, 0, -1, 0, 10, 1 )", "nil, 0, 0, 0, 0, 0, 0, 0"},
         {"scene.launchRay ( s, 0, 0, 0, 0, -1, 0, 10 )", "false, 0, 0, 0, 0, 0, 0, 0"},
     });
+}
+
+TEST_P(AIScriptAPI_SceneTest, HasATerrain) {
+    const std::vector<Row> none = {
+        {"scene.getTerrainHeight ( s, 0, 0 ), scene.getTerrainNormal ( s, 0, 0 )", "nil, 0, 1, 0"},
+        {"scene.getTerrainStatus ( s ), scene.getTerrainStatus ( nil )", "-1, -1"},
+        {"scene.getTerrainVegetationLayerCount ( s )", "0"},
+        {"scene.setTerrainVegetationLayerVisible ( s, 0, false )", ""},
+        {"scene.getFirstHitTerrainChunk ( s, 0, 9, 0, 0, -1, 0, 20 )", "nil, 0, 0"},
+    };
+    Expect(none);
+    Terrain& terrain = Testing::AddLandscape(*m_scene, {.columns = 2}, [](float x, float) { return x; });
+    for (int i = 0; i < 2; ++i) terrain.GetVegetationLayers().AddEmpty();
+    terrain.settings.flags = Terrain::kIsCollider;
+    Expect({
+        {"scene.getTerrainHeight ( s, 2, 0 ), scene.getTerrainHeight ( s, 17, 0 )", "2, nil"},
+        {"scene.getTerrainNormal ( s, 17, 0 )", "0, 1, 0"},
+        {"scene.getTerrainStatus ( s )", "1"},
+        {"scene.getTerrainVegetationLayerCount ( s )", "2"},
+        {"scene.getFirstHitTerrainChunk ( s, 1, 9, 1, 0, -1, 0, 20 )", "1, 8, 0"},
+        {"scene.getFirstHitTerrainChunk ( s, 1, 9, 1, 0, -2, 0, 5 )", "nil, 0, 0"},
+        {"scene.setTerrainTextureFilteringMode ( s, 258 )", ""},
+        {"scene.setTerrainLODSwitchThreshold ( s, -3 )", ""},
+        {"scene.setTerrainVegetationLayerVisible ( s, -1, false )", ""},
+        {"scene.setTerrainVegetationLayerVisible ( s, 2, false )", ""},
+        {"scene.setTerrainVegetationLayerMaxVisibleInstances ( s, 1, -5 )", ""},
+        {"scene.setTerrainVegetationLayerTextureFilteringMode ( s, 1, 0 )", ""},
+    });
+    EXPECT_NEAR(std::stof(Call("scene.getTerrainNormal ( s, 2, 0 )")), -0.707f, 0.01f);
+    EXPECT_EQ(terrain.settings.textureFilteringMode, 2);
+    EXPECT_EQ(terrain.settings.nodeScreenSizeThreshold, -3);
+    const auto& layers = terrain.GetVegetationLayers();
+    EXPECT_EQ(layers[0].flags, TerrainVegetationLayer::kHidden);
+    EXPECT_EQ(layers[0].maxVisibleInstances, 1000000u);
+    EXPECT_EQ(layers[1].flags, 0);
+    EXPECT_EQ(layers[1].maxVisibleInstances, 0u);
+    EXPECT_EQ(layers[1].textureFilteringMode, 0);
+    Expect({{"scene.setTerrainVegetationLayerVisible ( s, 0, true )", ""}});
+    EXPECT_EQ(layers[0].flags, 0);
+    m_scene->DestroyTerrain();
+    Expect(none);
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "EngineCore/LowLevel/Graphics/GFXMeshGenerator.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
+#include "tests/Support/Landscape.h"
 #include "tests/Support/Navigation.h"
 #include "tests/Support/SceneTest.h"
 
@@ -51,6 +52,9 @@ protected:
         m_game->AddReferencedScene("Level", 0);
         m_scene = m_game->GetReferencedScene("Level");
         Testing::LoadMap(*m_scene->GetNavigationManager(), {"...#.", "...#.", ".#..."});
+        Terrain& terrain = Testing::AddLandscape(*m_scene, {}, [](float x, float) { return x; });
+        terrain.settings.flags = Terrain::kIsCollider;
+        terrain.GetVegetationLayers().AddEmpty();
         m_user = m_game->CreatePlayer(m_game->GetCurrentPlayerID(), true);
         m_remoteUser = m_game->CreatePlayer(1000, false);
         m_game->SetCurrentPlayerScene(m_scene);

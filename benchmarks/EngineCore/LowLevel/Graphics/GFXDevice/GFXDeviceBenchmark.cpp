@@ -80,14 +80,14 @@ void DrawPrimitives(benchmark::State& state) {
 }
 BENCHMARK(DrawPrimitives);
 
-/// Particles, texts and shapes are written this way: a batch of 100 quads.
+/// Curves are written this way.
 void WriteScratchBatch(benchmark::State& state) {
     GFXDevice* device = GetDevice();
     if (!device) return state.SkipWithError("no GL");
     device->EditCapabilities().dynamicHardwareBuffers = state.range(0);
     GFXVertexRing ring;
     ring.Reserve(GFXVertexBuffer::kPCT, 4096);
-    constexpr uint32_t kCount = 100 * GFXDevice::kVerticesPerQuad;
+    constexpr uint32_t kCount = 600;
     for (auto _ : state) {
         uint8_t* vertices = ring.BeginBatch(kCount);
         std::memset(vertices, 0, kCount * ring.GetBuffer()->GetStride());

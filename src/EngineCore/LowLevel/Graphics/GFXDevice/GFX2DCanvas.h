@@ -73,13 +73,14 @@ public:
         if (m_quadCount == kMaxQuads) Draw();
         return m_quads + 4 * m_quadCount++;
     }
+    /// Draws all quads up to here, before the context changes in a way that the look doesn't know.
+    void Draw();
 
 private:
     static constexpr uint32_t kMaxQuads = 2048;
 
     bool CreateBuffers();
     bool Joins(const Look& look);
-    void Draw();
 
     GFXDevice* m_device = nullptr;
     Vector2 m_size = {1, 1};

@@ -26,6 +26,7 @@ class GFXRenderTarget;
 class GFXTexture;
 class GFXTextureMap;
 struct GFXCurve;
+struct GFXGrass;
 struct GFXOcean;
 
 /// The one graphics device. It draws with the OpenGL ES 2.0 context that the host made current, on that
@@ -211,6 +212,10 @@ public:
     void DrawCurveEnd();
     /// The opacity comes on top of that of the curve's colours.
     void DrawCurve(const GFXCurve& curve, bool additive, float opacity);
+    /// The ground of an editor: lines to all sides of the model's origin, every tenth in the major colour.
+    /// With axes, the positive X, Y and Z are red, green and blue.
+    bool DrawGrid(float cellSize, uint32_t cellCount, GFXColor minorColor, GFXColor majorColor,
+                  bool showAxes);
 
     /// Draws a surface of water. The two pictures fill the view, the reflected one upside down; the normals
     /// are those of the ripples. What the second indices connect is drawn beyond the view's far end, too.
@@ -224,18 +229,14 @@ public:
     void DrawTrail(const GFXPolygonTrailInstance& trail, float opacity);
     void DrawParticles(const GFXParticleSystemInstance& emitter, float opacity);
 
+    /// Grass is drawn between these two, in the world of the view, the farthest first. It is seen through
+    /// where its texture is, and hides what lies behind the rest.
+    bool DrawGrassBegin(GFXDrawSettings::Fog fog);
+    void DrawGrassEnd() { Draw2DEnd(); }
+    void DrawGrass(const GFXGrass& grass);
+
     // Vertices and pictures of the device's own.
 
-    enum ScratchBuffer : uint8_t {
-        kSkinningBuffer,
-        kGrassBuffer,  ///< the corners of its quads have their texture coordinates already
-        kCurveBuffer,
-        kScratchBufferCount,
-    };
-    /// The buffer with room for at least that many vertices, or null.
-    GFXVertexRing* CheckScratchBuffer(ScratchBuffer buffer, uint32_t vertexCount);
-    /// Two triangles: the corners (0, 0), (1, 0), (1, 1), (0, 1), (0, 0) and (1, 1).
-    static constexpr uint32_t kVerticesPerQuad = 6;
     /// The square from (0, 0) to (1, 1): 4 vertices as a fan, 5 as a line strip.
     GFXVertexBuffer* Get2DQuadBuffer() const { return m_2DQuadBuffer; }
     /// White; stands in where a draw has no texture.
@@ -355,6 +356,11 @@ private:
     FrameBuffers m_renderToFramebuffer;
 
     void Draw2DBox(const GFX2DShape& shape, const Vector2& radius);
+    /// Lets quads be drawn in the world of the view, by a pair of special programs.
+    bool OpenCanvasInWorld(bool writesDepth, uint32_t vertexProgramID, uint32_t fragmentProgramID);
+    /// Room for vertices of the format `GFXVertexBuffer::kPC`, which are drawn as soon as they are written.
+    uint8_t* BeginLines(uint32_t vertexCount);
+    void EndLines(GFXDeviceContext& context);
     bool SetEffectLook(const GFXTextureMap& map, bool isAdditive, GFXDeviceContext::Wrap wrapV);
 
     GFX2DCanvas m_canvas;
@@ -364,7 +370,8 @@ private:
     Array<GFXFont::TextLine> m_textLines;
     Ref<GFXFont> m_defaultFont;
 
-    GFXVertexRing m_scratchBuffers[kScratchBufferCount];
+    /// Of curves and grids.
+    GFXVertexRing m_lineVertices;
     Ref<GFXVertexBuffer> m_2DQuadBuffer;
     GFXSurface m_dummyTexture;
     GFXSurface m_noiseTexture;

@@ -37,8 +37,7 @@ void WriteSegment(Vertex& left, Vertex& right, const GFXPolygonTrail& looks,
 
 }  // namespace
 
-bool GFXDevice::DrawEffectsBegin(bool isUpsideDown) {
-    m_turnsParticles = isUpsideDown;
+bool GFXDevice::OpenCanvasInWorld(bool writesDepth, uint32_t vertexProgramID, uint32_t fragmentProgramID) {
     GFXDeviceContext* context = GFXDeviceContext::GetCurrent();
     if (!context) return false;
     ReleaseSources();
@@ -49,10 +48,15 @@ bool GFXDevice::DrawEffectsBegin(bool isUpsideDown) {
     context->modelMatrix.SetIdentity();
     context->SetRenderState(GFXDeviceContext::kColorWrites, 1);
     context->SetRenderState(GFXDeviceContext::kDepthTest, 1);
-    context->SetRenderState(GFXDeviceContext::kDepthWrites, 0);
+    context->SetRenderState(GFXDeviceContext::kDepthWrites, writesDepth);
     context->SetRenderState(GFXDeviceContext::kCulling, 0);
     context->SetRenderState(GFXDeviceContext::kPolygonOffsetFill, 0);
-    return SetupSpecialLinkedProgram(kColoredVertices, kDoubledTexture) && m_canvas.Open(*this);
+    return SetupSpecialLinkedProgram(vertexProgramID, fragmentProgramID) && m_canvas.Open(*this);
+}
+
+bool GFXDevice::DrawEffectsBegin(bool isUpsideDown) {
+    m_turnsParticles = isUpsideDown;
+    return OpenCanvasInWorld(false, kColoredVertices, kDoubledTexture);
 }
 
 /// False while the texture is still being loaded.

@@ -12,53 +12,9 @@
 
 namespace Corvane::EngineCore {
 
-namespace {
-
-constexpr Vector2 kCorners[GFXDevice::kVerticesPerQuad] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}, {1, 1}};
-
-struct ScratchFormat {
-    GFXVertexBuffer::VertexFormat format;
-    GFXVertexBuffer::VertexFormat reversed;
-    bool hasCorners;
-};
-
-constexpr ScratchFormat kScratchFormats[GFXDevice::kScratchBufferCount] = {
-    {GFXVertexBuffer::kPNCTT, GFXVertexBuffer::kPNCTT, false},  // skinning
-    {GFXVertexBuffer::kPCT, GFXVertexBuffer::kTCP, true},       // grass
-    {GFXVertexBuffer::kPC, GFXVertexBuffer::kCP, false},        // curves
-};
-
-/// Gives the whole quads from a vertex on their texture coordinates, which then stay.
-bool WriteCorners(GFXVertexBuffer* buffer, uint32_t first) {
-    // A quad that the old end of the buffer cut is whole now.
-    first -= first % GFXDevice::kVerticesPerQuad;
-    const uint32_t count =
-        (buffer->GetCount() - first) / GFXDevice::kVerticesPerQuad * GFXDevice::kVerticesPerQuad;
-    if (count == 0) return true;
-    if (!buffer->Lock(GFXBuffer::kWrite, first, count)) return false;
-    for (uint32_t i = 0; i < count; ++i) {
-        buffer->GetLocked<Vector2>(GFXVertexBuffer::kTexCoord0, i) =
-            kCorners[i % GFXDevice::kVerticesPerQuad];
-    }
-    buffer->Unlock();
-    return true;
-}
-
-}  // namespace
-
-GFXVertexRing* GFXDevice::CheckScratchBuffer(ScratchBuffer buffer, uint32_t vertexCount) {
-    GFXVertexRing& ring = m_scratchBuffers[buffer];
-    const uint32_t oldCount = ring.GetVertexCount();
-    if (oldCount >= vertexCount) return &ring;
-    const ScratchFormat& format = kScratchFormats[buffer];
-    if (!ring.Reserve(m_capabilities.reversedVertexFormats ? format.reversed : format.format, vertexCount)) {
-        return nullptr;
-    }
-    return format.hasCorners && !WriteCorners(ring.GetBuffer(), oldCount) ? nullptr : &ring;
-}
-
 bool GFXDevice::Create2DQuadBuffer() {
-    constexpr uint32_t kCount = 5;
+    constexpr Vector2 kCorners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+    constexpr uint32_t kCount = std::size(kCorners);
     m_2DQuadBuffer = GFXVertexBuffer::Create(
         m_capabilities.reversedVertexFormats ? GFXVertexBuffer::kTP : GFXVertexBuffer::kPT,
         GFXBuffer::kStatic, kCount);
@@ -139,7 +95,7 @@ void GFXDevice::ReleaseOwnResources() {
     m_projectorPass = {};
     m_noiseTexture.DestroyDeviceData();
     m_2DQuadBuffer = nullptr;
-    for (GFXVertexRing& ring : m_scratchBuffers) ring.Free();
+    m_lineVertices.Free();
     m_canvas = {};
     m_defaultFont = nullptr;
 }

@@ -93,6 +93,8 @@ public:
     /// It and the next ones fall on the materials that receive shadows. They must stay until there is another
     /// one, or null.
     void SetShadow(const GFXShadow* shadow) { m_shadow = shadow; }
+    /// While shadows are drawn, index buffers stop at their shadow limit.
+    void SetShadowDrawing(bool isDrawn) { m_shadowDrawing = isDrawn; }
     /// Shows the backs of all surfaces, too, where something cuts them open.
     void SetBackFaces(bool areShown) { m_showsBackFaces = areShown; }
     /// Where the geometry that follows lies on its light map.
@@ -172,7 +174,6 @@ protected:
     Ref<GFXVertexBuffer> m_lightMapSource;
     Ref<GFXIndexBuffer> m_indexSource;
     PrimitiveType m_primitiveType = kTriangleList;
-    /// While shadows are drawn, index buffers stop at their shadow limit.
     bool m_shadowDrawing = false;
 
     Array<const GFXLight*> m_dirLights;

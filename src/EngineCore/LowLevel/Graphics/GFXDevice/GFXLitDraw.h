@@ -16,6 +16,9 @@ public:
     GFXLitDraw(GFXDevice& device, GFXDeviceContext& context, const GFXDrawSettings& settings);
     /// False when there is no program for it, not even with one light at a time.
     bool Draw();
+    /// How a device reads textures in a mode.
+    static GFXDeviceContext::Sampling GetSampling(const GFXDevice& device,
+                                                  GFXMaterial::TextureFilteringMode mode);
 
 private:
     using Context = GFXDeviceContext;

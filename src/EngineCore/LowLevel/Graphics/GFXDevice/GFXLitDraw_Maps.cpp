@@ -99,16 +99,20 @@ void GFXLitDraw::SetupMaps() {
     if (m_fragment.bSpecularMap) SetupMap(unit, GFXMaterial::kSpecularMap);
 }
 
+Context::Sampling GFXLitDraw::GetSampling(const GFXDevice& device, GFXMaterial::TextureFilteringMode mode) {
+    // Files may have any number there.
+    const Filtering& filtering = kFilterings[std::min<size_t>(mode, std::size(kFilterings) - 1)];
+    return {.minFilter = filtering.minFilter,
+            .magFilter = filtering.magFilter,
+            .anisotropy = filtering.magFilter == Context::kMagLinear ? device.GetAnisotropyLevel() : 1};
+}
+
 void GFXLitDraw::SetupMap(uint32_t unit, Map map) {
     Context::Stage& stage = m_context.stages[unit];
     stage.texture = FindTexture(map)->GetDeviceTexture();
-    // Files may have any number there.
+    static_cast<Context::Sampling&>(stage) = GetSampling(m_device, m_material.textureFilteringMode);
     const size_t wrap = std::min<size_t>(m_material.textureAddressingMode, std::size(kWraps) - 1);
-    const size_t filtering = std::min<size_t>(m_material.textureFilteringMode, std::size(kFilterings) - 1);
     stage.wrapU = stage.wrapV = kWraps[wrap];
-    stage.minFilter = kFilterings[filtering].minFilter;
-    stage.magFilter = kFilterings[filtering].magFilter;
-    stage.anisotropy = stage.magFilter == Context::kMagLinear ? m_device.GetAnisotropyLevel() : 1;
     if (map <= GFXMaterial::kEffectMap) SetupMapping(unit, map);
 }
 

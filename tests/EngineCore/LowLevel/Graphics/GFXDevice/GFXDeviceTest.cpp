@@ -408,27 +408,5 @@ TEST_F(FrameBufferTest, AFrameDoesNotGoIntoATextureUnderWay) {
     device->DestroyRenderToFramebufferObject(&frame);
 }
 
-TEST_F(GFXDeviceTest, ScratchQuadsHaveTheirCorners) {
-    const auto getCorners = [&] {
-        const GFXVertexBuffer* buffer = device->CheckScratchBuffer(GFXDevice::kGrassBuffer, 0)->GetBuffer();
-        std::string corners;
-        for (uint32_t i = 0; i < buffer->GetCount(); ++i) {
-            Vector2 uv;
-            std::memcpy(
-                &uv,
-                buffer->GetData() + i * buffer->GetStride() + buffer->GetOffset(GFXVertexBuffer::kTexCoord0),
-                8);
-            corners += char('0' + int(uv.x) + 2 * int(uv.y));
-        }
-        return corners;
-    };
-    ASSERT_TRUE(device->CheckScratchBuffer(GFXDevice::kGrassBuffer, 8));
-    EXPECT_EQ(getCorners(), "01320300");
-    // The quad that was cut is whole now, and the next ones don't begin inside it.
-    ASSERT_TRUE(device->CheckScratchBuffer(GFXDevice::kGrassBuffer, 19));
-    EXPECT_EQ(getCorners(), "0132030132030132030");
-    EXPECT_EQ(device->CheckScratchBuffer(GFXDevice::kGrassBuffer, 5)->GetVertexCount(), 19u);
-}
-
 }  // namespace
 }  // namespace Corvane::EngineCore

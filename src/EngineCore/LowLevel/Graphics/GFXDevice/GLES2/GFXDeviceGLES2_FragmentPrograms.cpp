@@ -255,15 +255,17 @@ void main()
 constexpr char kGrass[] = R"(
 uniform lowp sampler2D uFPTexture0;
 uniform vec4 uFPAlphaParams;
+uniform vec4 uFPFogParams;
 varying lowp vec4 vColor;
 varying vec2 vTexCoord0;
+varying float vClearness;
 
 void main()
 {
     lowp vec4 color = texture2D(uFPTexture0, vTexCoord0) * vColor;
     // Grass writes depth: what is not seen must not hide anything.
     if (color.a <= uFPAlphaParams.x) discard;
-    gl_FragColor = color;
+    gl_FragColor = vec4(mix(uFPFogParams.rgb, color.rgb, vClearness), color.a);
 }
 )";
 

@@ -35,8 +35,10 @@ attribute vec2 aTexCoord0;
 uniform vec4 uVPCustom0; // x phase and y amplitude of the wind
 uniform vec4 uVPCustom1; // series of the sine
 uniform vec4 uVPCustom2; // series of the cosine, after its leading 1
+uniform vec4 uVPCustom3; // density of the fog by x distance and y depth below z
 varying vec4 vColor;
 varying vec2 vTexCoord0;
+varying float vClearness;
 
 void main()
 {
@@ -50,6 +52,7 @@ void main()
     gl_Position = Project(vec4(aPosition.xyz + bend * uVPCustom0.y, 1.0));
     vColor = aColor;
     vTexCoord0 = aTexCoord0;
+    vClearness = exp2(-gl_Position.w * uVPCustom3.x - max(uVPCustom3.z - aPosition.y, 0.0) * uVPCustom3.y);
 }
 )";
 
