@@ -173,6 +173,26 @@ TEST_F(RendererTerrainTest, GrassAndTreesGrowOnIt) {
     EXPECT_EQ(At(Draw(), 2, 2), 0x000000FFu);
 }
 
+TEST_F(RendererTerrainTest, WaterShowsOnlySomePlants) {
+    using Layer = TerrainVegetationLayer;
+    Layer& grass = AddPlants(Layer::kGrass);
+    grass.grassTexture = CreateTexture(0x00FF00FF);
+    const auto isSeen = [&](RendererView::Kind kind) {
+        GFXDevice* device = GFXDevice::GetInstance();
+        EXPECT_TRUE(device->BeginScene(true));
+        EXPECT_TRUE(m_renderer->DrawView(*m_scene, *m_camera, kind));
+        EXPECT_TRUE(device->EndScene());
+        return At(Screen::ReadPixels(), 2, 2.5f) == 0x00FF00FF;
+    };
+    for (const int flags : {0, 4, 8, 12, 14}) {
+        grass.flags = uint8_t(flags);
+        Draw();
+        EXPECT_EQ(isSeen(RendererView::kScreen), flags != 14) << flags;
+        EXPECT_EQ(isSeen(RendererView::kReflection), flags == 4 || flags == 12) << flags;
+        EXPECT_EQ(isSeen(RendererView::kRefraction), flags == 8 || flags == 12) << flags;
+    }
+}
+
 }  // namespace
 
 }  // namespace Corvane::EngineCore

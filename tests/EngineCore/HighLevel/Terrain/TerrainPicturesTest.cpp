@@ -40,8 +40,13 @@ protected:
         // A bowl with the lake in it, a ring of mountains, and a coast.
         const float ring = std::exp(-std::pow((distance - 170) / 60, 2.f));
         float height = -6 + distance * 0.09f + 55 * ring - std::max(0.f, distance - 190) * 0.9f, size = 14;
-        for (float scale = 1 / 60.f; scale < 1; scale *= 2.1f, size *= 0.45f)
+        for (float scale = 1 / 60.f; scale < 1; scale *= 2.1f, size *= 0.45f) {
+            // Each grid of noise is turned against the last, or its lines would show in the slopes.
+            const float lastX = x;
+            x = 0.8f * x - 0.6f * z;
+            z = 0.6f * lastX + 0.8f * z;
             height += size * (0.15f + ring) * GetNoise(x * scale, z * scale + 7);
+        }
         return height;
     }
     static Vector3 GetColor(float x, float z) {
@@ -79,15 +84,29 @@ protected:
             Terrain::kIsDynamicallyLit | Terrain::kReceivesShadows | Terrain::kIsCollider;
     }
 
-    /// Each level has pictures of its own, as the authoring tool bakes them.
+    /// Each level has pictures of its own, as the authoring tool bakes them: what is seen doesn't change with
+    /// the level, but gets blurred.
     void PaintGround() {
         m_game->SetOption(kOptionTerrainsQuality, 4, true);
+        // One colour for each square metre, as the finest pictures have it.
+        constexpr int kNodeSide = int(kChunkWidth), kSide = int(kChunks) * kNodeSide;
+        const auto colors = std::make_unique<Vector3[]>(kSide * kSide);
+        for (int i = 0; i < kSide * kSide; ++i)
+            colors[i] = GetColor(float(i % kSide - kSide / 2) + 0.5f, float(i / kSide - kSide / 2) + 0.5f);
         for (uint32_t i = 0; i < m_terrain->GetChunkTree().GetNodes().GetCount(); ++i) {
             const Box& box = m_terrain->GetChunkTree().GetNodes()[i].boundingBox;
+            const float width = box.max.x - box.min.x;
+            const int step = int(width) / kNodeSide;
             // U goes along Z.
-            const std::string file = Testing::MakeGroundTexture(32, [&](float u, float v) {
-                return GetColor(box.min.x + (box.max.x - box.min.x) * v,
-                                box.min.z + (box.max.z - box.min.z) * u);
+            const std::string file = Testing::MakeGroundTexture(kNodeSide, [&](float u, float v) {
+                // The texel's corner, from that of the land.
+                const float corner = float(kSide - step) / 2;
+                const int column = int(corner + box.min.x + width * v);
+                const int row = int(corner + box.min.z + width * u);
+                Vector3 sum;
+                for (int k = 0; k < step * step; ++k)
+                    sum += colors[(row + k / step) * kSide + column + k % step];
+                return sum * (1 / float(step * step));
             });
             const std::string name = "Ground" + std::to_string(i);
             m_folder.Write("Resources/Textures/" + name + ".dds", file);
@@ -152,6 +171,9 @@ protected:
         ocean->settings.wavesMeanHeight = kLakeLevel;
         ocean->settings.surface.wavesAmplitude = 0.15f;
         ocean->settings.surface.surfaceColor = GFXColor(0x203840A0);
+        // The lake is shallow, and the sand in it bright.
+        ocean->settings.underwaterFogColor = GFXColor(0x184860FF);
+        ocean->settings.underwaterFogDensity = 0.5f;
     }
 
     void AddBalls(int count) {
