@@ -26,8 +26,9 @@ String Encode(const String& text) {
 
 template <typename T>
 T Parse(const String& text, T number) {
-    // Unlike the C library's functions this one reads a point as a point in every language.
-    std::from_chars(text.GetText(), text.GetText() + text.GetLength(), number);
+    // Unlike the C library's functions this one reads a point as a point in every language, but no blanks.
+    const char* start = text.GetText() + std::strspn(text.GetText(), " \t\r\n+");
+    std::from_chars(start, text.GetText() + text.GetLength(), number);
     return number;
 }
 

@@ -15,6 +15,16 @@ String GetMark(const String& path) {
     return path + ".unsent";
 }
 
+/// Those that are being saved by now go on with that.
+void EndLoading(GamePlayer& user, const char* pattern) {
+    const GamePlayer::Environment& variables = user.GetEnvironment();
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        const String& name = variables.GetKeyAt(i);
+        if (variables.GetValueAt(i).GetStatus() == kLoading && name.Match(pattern))
+            SetVariableStatus(user, name.GetText(), kReady);
+    }
+}
+
 }  // namespace
 
 void EnvironmentServer::SetSession(const String& url, const String& cookie) {
@@ -40,12 +50,12 @@ void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePla
     const bool isBehind = FileUtils::FileExists(mark);
     if (!isBehind) FileUtils::SaveFileBuffer(mark, Buffer());
     if (!infos.environmentMethod) return;
+    // The variables of a save that failed, or that this one replaces, go with it and learn how it ends.
+    if (isBehind) pattern = nullptr;
 
     String xml;
-    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(user.GetID(), name, variables,
-                                                       isBehind ? nullptr : pattern, xml);
-    const RequestPtr request =
-        HTTPRequest::CreateDataPostRequest(m_network.BuildValidUrl(infos.environmentURL));
+    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(user.GetID(), name, variables, pattern, xml);
+    const RequestPtr request = HTTPRequest::CreateDataPostRequest(infos.environmentURL);
     request->AddPostValue("VE", xml);
     const std::string fittingNames = pattern ? pattern : "*";
     SetVariableStatus(user, fittingNames.c_str(), kSaving);
@@ -67,7 +77,7 @@ void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePla
 bool EnvironmentServer::Load(GamePlayer& user, const String& name, const char* pattern, const String& path) {
     const String& address = m_network.GetInfos().environmentURL;
     if (address.IsEmpty() || FileUtils::FileExists(GetMark(path))) return false;
-    const String url = m_network.BuildValidUrl(address) + (address.Contains("?") ? "&" : "?") +
+    const String url = address + (address.Contains("?") ? "&" : "?") +
                        String().Format("i=%u&n=", user.GetID()) + String(name).URLEncode();
     const RequestPtr request = HTTPRequest::CreateGetRequest(url);
     const std::string fittingNames = pattern ? pattern : "*";
@@ -75,7 +85,7 @@ bool EnvironmentServer::Load(GamePlayer& user, const String& name, const char* p
     if (pattern && !String(pattern).Contains("*")) user.AddEnvironmentVariable(pattern);
     SetVariableStatus(user, fittingNames.c_str(), kLoading);
     request->SetCallback([=, this, userID = user.GetID()](HTTPRequest& ended) {
-        if (GamePlayer* loader = GetUser(userID)) SetVariableStatus(*loader, fittingNames.c_str(), kReady);
+        if (GamePlayer* loader = GetUser(userID)) EndLoading(*loader, fittingNames.c_str());
         if (ended.GetState() == HTTPRequest::kSucceeded)
             m_network.ProcessXML(ended.GetBody(), fittingNames.c_str());
     });

@@ -108,7 +108,7 @@ void NetworkManager::Authenticate(const String& url, const String& login, const 
     if (m_authenticationURL.IsEmpty()) m_authenticationURL = url;
     const String address = url.IsEmpty() ? m_authenticationURL : url;
     if (address.IsEmpty()) return;
-    const auto request = HTTPRequest::CreateDataPostRequest(BuildValidUrl(address));
+    const auto request = HTTPRequest::CreateDataPostRequest(address);
     request->AddPostValue("LOGIN", login);
     request->AddPostValue("PWD", password);
     if (address == m_authenticationURL) request->SetCookie(m_authenticationSession);
@@ -136,6 +136,8 @@ void NetworkManager::SendLogin(const std::shared_ptr<HTTPRequest>& request) {
 void NetworkManager::SearchLANServer(uint16_t port) {
     ForgetServers();
     if (!m_peers) return;
+    // Its answer would end the search's status.
+    if (m_login) std::exchange(m_login, nullptr)->Cancel();
     m_infos.status = m_status = NetworkInfos::kPending;
     m_peers->SearchLANServerOnPort(port);
 }

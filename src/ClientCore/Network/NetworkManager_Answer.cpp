@@ -115,8 +115,9 @@ bool NetworkManager::AddUsers(const XMLNode& users) {
         Log::MessageF(Log::kTransfer, "Local User : %i", int(id));
         m_gameManager.SetLocalUserID(id);
         if (m_peers) m_peers->SetLocalUserID(id);
-        if (m_status == NetworkInfos::kIdle && !m_infos.servers.IsEmpty())
-            m_status = NetworkInfos::kAvailable;
+        const bool hasServer =
+            !m_infos.servers.IsEmpty() || !m_infos.environmentURL.IsEmpty() || !m_authenticationURL.IsEmpty();
+        if (m_status == NetworkInfos::kIdle && hasServer) m_status = NetworkInfos::kAvailable;
     }
     return isKnown;
 }
@@ -124,9 +125,15 @@ bool NetworkManager::AddUsers(const XMLNode& users) {
 void NetworkManager::AddEnvironment(const XMLNode& environment, const char* pattern) {
     XMLNode* answer = m_gameManager.GetEnvironmentXML().GetDocument().AppendChild("Answer");
     XMLNode* copy = answer->AppendChild(environment);
-    for (uint32_t i = copy->GetChildCount(); pattern && i-- > 0;) {
+    const Game* game = m_gameManager.GetGame();
+    const String id = MessageBuilder::GetAttribute(environment, {"i", "userId"});
+    GamePlayer* user = game ? game->GetPlayer(uint32_t(std::strtoul(id.GetText(), nullptr, 10))) : nullptr;
+    for (uint32_t i = copy->GetChildCount(); i-- > 0;) {
         const String name = MessageBuilder::GetAttribute(*copy->GetChild(i), {"n", "name"});
-        if (!name.Match(pattern)) copy->RemoveChildAt(i);
+        const AIVariable* variable = user ? user->GetEnvironment().Get(name) : nullptr;
+        // What is being saved is newer.
+        const bool isOld = variable && variable->GetStatus() == kSaving;
+        if (isOld || (pattern && !name.Match(pattern))) copy->RemoveChildAt(i);
     }
     // Without variables it would say that the environment is empty.
     if (copy->GetChildCount() == 0 && environment.GetChildCount() > 0) answer->RemoveAll();

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "ClientCore/Game/GameManager.h"
+#include "ClientCore/Messaging/MessageBuilder.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
 #include "tests/Support/AITest.h"
 #include "tests/Support/LogCapture.h"
@@ -216,6 +217,18 @@ TEST_F(NetworkManagerTest, LogsIn) {
     EXPECT_EQ(login(server.GetURL("/"), "wrong"), NetworkInfos::kIdle);
     EXPECT_EQ(login("", "a&b+"), NetworkInfos::kAvailable);
     EXPECT_EQ(login("http://127.0.0.1:1/", "a&b+"), NetworkInfos::kIdle);
+    // A search takes the place of a login that is still on its way.
+    m_network->RequestEnvironment("http://127.0.0.1:1/");
+    kernel->NetworkSearchLANServer(98);
+    const auto last = HTTPRequest::CreateGetRequest("http://127.0.0.1:1/");
+    m_network->GetHTTPClient()->Send(last);
+    EXPECT_TRUE(RunUntil([&] { return last->HasEnded(); }));
+    EXPECT_EQ(infos.status, NetworkInfos::kPending);
+
+    // An address without a scheme begins with a host, wherever the game comes from.
+    m_network->SetHTTPRootURL("http://127.0.0.1:1/games/a.qmk");
+    EXPECT_EQ(login(server.GetURL("/").substr(7), "a&b+"), NetworkInfos::kAvailable);
+
     m_network->RequestEnvironment(server.GetURL("/config").c_str());
     EXPECT_EQ(infos.status, NetworkInfos::kPending);
     kernel->NetworkDisconnect();
@@ -291,6 +304,44 @@ TEST_F(NetworkManagerTest, KeepsEnvironmentsOnTheirServer) {
     EXPECT_TRUE(hasStatus("score", 0));
     EXPECT_NE(stored.find(">new<"), std::string::npos);
     EXPECT_NE(stored.find(">5.000000<"), std::string::npos);
+
+    // The second save replaces the first on its way; both variables learn how it ends.
+    m_game->SaveCurrentPlayerEnvironmentVariable("text");
+    m_gameManager.WriteEnvironments();
+    m_game->SaveCurrentPlayerEnvironmentVariable("score");
+    m_gameManager.WriteEnvironments();
+    EXPECT_TRUE(hasStatus("score", 0));
+    EXPECT_EQ(get("text")->GetStatus(), 0);
+
+    // What is saved while an answer is on its way is newer.
+    m_game->LoadCurrentPlayerEnvironment("My game");
+    set("newer", 6);
+    m_game->SaveCurrentPlayerEnvironmentVariable("text");
+    EXPECT_TRUE(hasStatus("text", 0) && hasStatus("score", 0));
+    EXPECT_STREQ(get("text")->GetStringValue().GetText(), "newer");
+    EXPECT_EQ(get("score")->GetNumberValue(), 5);
+}
+
+TEST_F(NetworkManagerTest, ReadsEnvironmentsOfOtherWriters) {
+    const std::string id = std::to_string(GetUser().GetID());
+    const auto get = [&](const char* name) { return GetUser().GetEnvironment().Get(name); };
+    ProcessXML(
+        "<a><VE userId=\"" + id +
+        "\" name=\"Mine\"><Var type=\"BOOLEAN\" name=\"b\">1</Var><V t=\"1\" n=\"n\"> +3.5 </V>"
+        "<V t=\"4\" n=\"list\"><V t=\"3\" >true</V><x/><V t=\"2\" >two</V></V><V t=\"9\" n=\"no\">1</V>"
+        "</VE></a>");
+    EXPECT_EQ(GetUser().GetEnvironmentName(), "Mine");
+    ASSERT_TRUE(get("b") && get("n") && get("list"));
+    EXPECT_TRUE(get("b")->GetBooleanValue());
+    EXPECT_EQ(get("n")->GetNumberValue(), 3.5f);
+    EXPECT_FALSE(get("no"));
+    String xml;
+    MessageBuilder::AiVariableValueToXML(*get("list"), "list", xml);
+    EXPECT_EQ(xml, "<V t=\"4\" n=\"list\" ><V t=\"3\" >true</V><V t=\"0\" ></V><V t=\"2\" >two</V></V>");
+
+    GetUser().RemoveAllEnvironmentVariables();
+    ProcessXML("<a><VE i=\"" + id + "\" n=\"Empty\"/></a>");
+    EXPECT_TRUE(get("__Dummy__"));
 }
 
 }  // namespace Corvane::ClientCore

@@ -29,8 +29,11 @@ public:
         return offset <= m_body.GetSize() && m_body.SetDataSize(offset) ? kContinue : kFail;
     }
     Answer Write(const uint8_t* data, uint32_t size) override {
-        const bool hasRoom = size <= kMaxMemorySize - m_body.GetSize();
-        return hasRoom && m_body.AddData(size, data) ? kContinue : kFail;
+        if (size > kMaxMemorySize - m_body.GetSize()) return kFail;
+        // In steps that grow, or a large body would be moved for each piece of it.
+        const uint32_t needed = m_body.GetSize() + size, capacity = m_body.GetCapacity();
+        if (needed > capacity) m_body.Reserve(std::max(needed, std::min(capacity * 2, kMaxMemorySize)));
+        return m_body.AddData(size, data) ? kContinue : kFail;
     }
 
 private:
