@@ -51,6 +51,7 @@ bool Scene::CreatePart(ScenePart::Kind kind) {
 
 void Scene::SetPart(ScenePart::Kind kind, std::unique_ptr<ScenePart> part) {
     m_parts[kind] = std::move(part);
+    m_storedSections[kind].Empty(true);
     if (m_parts[kind]) m_parts[kind]->SetScene(this);
 }
 

@@ -215,7 +215,7 @@ void Scene::SaveReferencedResources(File& file) const {
 
 bool Scene::LoadPart(File& file, uint8_t version, ScenePart::Kind kind) {
     if (!file.BeginReadSection()) return false;
-    const uint32_t size = file.GetCurrentSectionSize();
+    const uint32_t size = file.GetCurrentSectionSize(), start = file.GetPosition();
     const bool isEdition = kind == ScenePart::kEdition;
     if (isEdition && size == 0) Log::Message(Log::kLoadSave, "No edition data found");
     // A scene without a terrain leaves the section empty.
@@ -223,9 +223,14 @@ bool Scene::LoadPart(File& file, uint8_t version, ScenePart::Kind kind) {
 
     const bool isSkipped =
         isEdition && size > 0 && EngineServices::GetInstance()->GetMode() == EngineServices::Mode::kRuntime;
-    if (ScenePart* part = GetPart(kind)) {
-        if (size > 0 && !part->Load(file, version) && kind == ScenePart::kTerrain) DestroyTerrain();
-    } else if (!isSkipped) {
+    ScenePart* part = GetPart(kind);
+    if (part && size > 0 && !part->Load(file, version) && kind == ScenePart::kTerrain) {
+        // Saving must not lose what can still be repaired.
+        DestroyTerrain();
+        file.SetPosition(start);
+        part = nullptr;
+    }
+    if (!part && !isSkipped) {
         Buffer& content = m_storedSections[kind];
         content.AddData(size, nullptr);
         file.ReadBuffer(content.GetData(), 1, content.GetSize());

@@ -133,6 +133,7 @@ void TerrainChunkTree::Copy(const TerrainChunkTree& other) {
         node.flags = (node.flags & ~kAnyMapUnavailable) | kMeshOutOfDate;
         node.lastActive = node.lastUseful = node.lastRefined = 0;
         node.shownMaps = kNone;
+        node.isHeld = node.isNeeded = false;
         for (uint32_t map = 0; map < kMapCount; ++map) {
             node.textures[map] = nullptr;
             node.crcs[map] = 0;
@@ -288,12 +289,12 @@ void TerrainChunkTree::UpdateModificationFlags(uint32_t chunkIndex) {
     chunk.flags &= ~TerrainChunk::kAllModified;
     if (!IsUpToDate()) return;
     const uint32_t leaf = m_leaves[chunkIndex];
-    std::copy(std::begin(chunk.mapNames), std::end(chunk.mapNames), m_nodes[leaf].mapNames);
     for (uint32_t i = leaf; i != kNone; i = m_nodes[i].parent) {
         Node& node = m_nodes[i];
         if (flags & TerrainChunk::kGeometryModified) UpdateBoundingBox(node);
         for (uint32_t map = 0; map < kMapCount; ++map) {
             if (!(flags & TerrainChunk::kAlbedoMapModified << map)) continue;
+            if (i == leaf) node.mapNames[map] = chunk.mapNames[map];
             SetNodeTexture(node, map, nullptr, 0);
             node.flags &= ~(kAlbedoMapUnavailable << map);
         }

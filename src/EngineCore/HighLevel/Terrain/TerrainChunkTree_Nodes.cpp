@@ -288,6 +288,10 @@ void TerrainChunkTree::UpdateTextures() {
     }
 
     UpdateDownload();
+    // The whole land must have something to show at once.
+    for (const uint32_t root : m_roots) {
+        if (HasMissingMaps(m_nodes[root])) LoadNodeTextures(root);
+    }
     // The nearest come first, and of each the coarsest level that is missing. Few files at a time: what is
     // read ahead must not be gone before its turn comes.
     constexpr uint32_t kMaxLoadingNodes = 4;
@@ -321,7 +325,6 @@ bool TerrainChunkTree::LoadNodeTextures(uint32_t index) {
     bool hasLoaded = false;
     for (uint32_t map = 0; map < kMapCount; ++map) {
         if (!IsMapMissing(node, map)) continue;
-        // The whole land must have something to show at once.
         if (node.parent == kNone)
             hasLoaded |= TakeTexture(node, map, node.mapNames[map], 0);
         else if (m_terrain.GetDatasURL().IsEmpty() ? LoadNodeTexture(node, map)

@@ -83,6 +83,8 @@ float TerrainGeometryMap::ComputeMaxHeight() const {
 }
 
 void TerrainGeometryMap::ComputeNormals(float cellWidth, bool skipBorder) {
+    // A single sample has no slope.
+    if (m_size < 2) return;
     // Three rows of heights, with a column more at both ends. What lies outside the map doesn't count.
     constexpr uint32_t kMaxSize = 255 + 2;
     float heights[3][kMaxSize], presences[3][kMaxSize] = {};

@@ -318,6 +318,18 @@ TEST_F(TerrainChunkTreeTest, KeepsMeshesForThoseWhoComeBack) {
     EXPECT_LT(most, 2000u);
 }
 
+TEST_F(TerrainChunkTreeTest, CopiesLetTheirMeshesGo) {
+    Testing::AddLandscape(*m_scene, {16, 16, 4, 32}, GetHills);
+    GetTerrain().settings.chunkSize = 4;
+    Update({-200, 10, -200});
+    auto copy = Ref<Scene>::Adopt(Scene::GetFactory()->CreateTemporaryScene());
+    ASSERT_TRUE(copy->Copy(*m_scene));
+    std::swap(m_scene, copy);
+    Update({-200, 10, -200});
+    for (int i = 0; i < 300; ++i) Update({200, 10, 200});
+    EXPECT_EQ(GetMeshCount(), GetTree().GetActiveNodes().GetCount());
+}
+
 TEST_F(TerrainChunkTreeTest, ShowsWhatHasChanged) {
     Testing::AddLandscape(*m_scene, {4, 4, 8, 32}, [](float, float) { return 0; });
     Update({0, 1000, 0});

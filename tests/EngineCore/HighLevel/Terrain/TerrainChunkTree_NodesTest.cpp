@@ -111,6 +111,20 @@ TEST_F(TerrainChunkTree_NodesTest, TexturesArriveFromTheCoarsestOn) {
     }
 }
 
+TEST_F(TerrainChunkTree_NodesTest, AllRootsHaveTheirTexturesAtOnce) {
+    m_scene->DestroyTerrain();
+    Testing::AddLandscape(*m_scene, {6, 1, 8, 32}, [](float, float) { return 0; });
+    m_folder.Write("Resources/Textures/Root.tga", MakePicture(100, 100, 0));
+    TerrainChunkTree& tree = GetTerrain().GetChunkTree();
+    ASSERT_EQ(tree.GetRoots().GetCount(), 6u);
+    for (const uint32_t root : tree.GetRoots()) tree.SetNodeMapNameAt(root, TerrainChunk::kAlbedoMap, "Root");
+    // Only a map that has changed is taken from the chunk again.
+    GetTerrain().SetChunkModifiedAt(0, TerrainChunk::kGeometryModified);
+    Update({0, 2, 0});
+    for (const uint32_t root : tree.GetRoots())
+        EXPECT_NE(tree.GetNodes()[root].textures[TerrainChunk::kAlbedoMap], nullptr) << root;
+}
+
 TEST_F(TerrainChunkTree_NodesTest, SameFilesAreLoadedOnce) {
     NameTextures(false);
     PakFileWriter writer;

@@ -70,6 +70,13 @@ TEST_F(TerrainGeometryMapTest, NormalsStandOnTheTrueSlope) {
     }
 }
 
+TEST_F(TerrainGeometryMapTest, SingleSamplesKeepTheirNormal) {
+    TerrainGeometryMap map;
+    ASSERT_TRUE(map.SetSize(1));
+    map.ComputeNormals(1, false);
+    EXPECT_EQ(map.GetNormal(0, 0), Vector3(0, 1, 0));
+}
+
 TEST_F(TerrainGeometryMapTest, StoresHeightsAsSmallAsTheyFit) {
     const struct {
         float lowest, highest;

@@ -232,6 +232,30 @@ TEST_F(Terrain_FileTest, GoesWithTheScene) {
     ExpectFilledTerrain();
 }
 
+TEST_F(Terrain_FileTest, ScenesKeepWhatIsDamaged) {
+    FillTerrain();
+    m_scene->SetPersistant("Level");
+    ASSERT_TRUE(m_scene->Save());
+    const auto readScene = [&] { return m_folder.Read("Scenes/Level.scn"); };
+    std::string record = Save(), scene = readScene();
+    const size_t place = scene.find(record);
+    ASSERT_NE(place, scene.npos);
+    // The number of chunks, behind the version, the section's size and the box.
+    constexpr size_t kCountPlace = 1 + 4 + 24;
+    record[kCountPlace] = scene[place + kCountPlace] = 3;
+    m_folder.Write("Scenes/Level.scn", scene);
+    ASSERT_TRUE(m_scene->Reload());
+    EXPECT_EQ(m_scene->GetTerrain(), nullptr);
+    ASSERT_TRUE(m_scene->Save());
+    EXPECT_NE(readScene().find(record), scene.npos);
+
+    // A new terrain takes its place for good.
+    ASSERT_TRUE(m_scene->CreateTerrain());
+    m_scene->DestroyTerrain();
+    ASSERT_TRUE(m_scene->Save());
+    EXPECT_EQ(readScene().find(record), scene.npos);
+}
+
 TEST_F(Terrain_FileTest, LoadsAllVersions) {
     for (uint8_t version = 1; version <= 38; ++version) {
         SCOPED_TRACE(int(version));
