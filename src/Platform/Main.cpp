@@ -11,6 +11,7 @@
 #include <string>
 #include <thread>
 
+#include "EngineCore/LowLevel/Core/Log.h"
 #include "Platform/Host/Host.h"
 #include "Platform/VRNClient.h"
 
@@ -36,14 +37,27 @@ void MoveOldFolders(const std::filesystem::path& dataFolder) {
     }
 }
 
-/// What is wrong with the pack or with the player's own files, though the game goes on, is for the user, too.
-void TellTrouble(int /*category*/, const char* text, void*) {
-    for (const char* subject : {"VRNClient.cfg'", "VRNClient.log'", ".qms'", "' of pack '"}) {
-        if (std::strstr(text, subject)) {
-            std::fprintf(stderr, "corvane: %s\n", text);
-            return;
-        }
+/// Whether a script's line stands in it: "[Handler] Main.onInit (line 3): ..." or "Main.lua:3: ...".
+bool HasScriptLine(const char* text) {
+    if (std::strstr(text, " (line ") || std::strstr(text, " (Line ")) return true;
+    while ((text = std::strchr(text, ':'))) {
+        ++text;
+        const size_t digitCount = std::strspn(text, "0123456789");
+        if (digitCount > 0 && std::strncmp(text + digitCount, ": ", 2) == 0) return true;
     }
+    return false;
+}
+
+/// What is wrong with the pack, its scripts or the player's own files, though the game goes on, is for the
+/// user, too.
+void TellTrouble(int category, const char* text, void*) {
+    constexpr const char* kSubjects[] = {"VRNClient.cfg'", "VRNClient.log'",        ".qms'",
+                                         "' of pack '",    "The game has no scene", " scene file '",
+                                         "LUA Error !",    "not enough memory",     "assertion failed!"};
+    const auto isIn = [text](const char* subject) { return std::strstr(text, subject) != nullptr; };
+    if (std::any_of(std::begin(kSubjects), std::end(kSubjects), isIn) ||
+        (category == EngineCore::Log::kScripting && HasScriptLine(text)))
+        std::fprintf(stderr, "corvane: %s\n", text);
 }
 
 int EndWithError() {
@@ -64,8 +78,7 @@ int main(int argc, char** argv) {
         const bool isHelp = argc == 2 && std::string(argv[1]) == "--help";
         std::fputs(
             "usage: corvane [PACK]\n\nPlays the game in the pack, a file or a web address, or in VRNMain.qmk "
-            "beside "
-            "the program.\n",
+            "beside the program.\nThe log is VRNClient.log in ~/.local/share/corvane.\n",
             isHelp ? stdout : stderr);
         return isHelp ? 0 : 2;
     }

@@ -67,9 +67,39 @@ TEST_F(MainTest, GoesOnWithoutWhatIsDamaged) {
     m_folder.Write("data/corvane/VRNClient.cfg", "noise");
     EXPECT_EQ(Play(CORVANE_PROGRAM, "'" + (m_folder / "VRNMain.qmk") + "'"), 0);
     const std::string errors = m_folder.Read("errors");
-    EXPECT_EQ(std::count(errors.begin(), errors.end(), '\n'), 2) << errors;
+    EXPECT_EQ(std::count(errors.begin(), errors.end(), '\n'), 3) << errors;
     EXPECT_NE(errors.find("' of pack 'HarbourLight' is damaged\n"), std::string::npos) << errors;
+    EXPECT_NE(errors.find("Cannot open scene file '"), std::string::npos) << errors;
     EXPECT_NE(errors.find("/VRNClient.cfg'\n"), std::string::npos) << errors;
+}
+
+TEST_F(MainTest, TellsWhatScriptsDoWrong) {
+    m_folder.Write("Wrong/Main.lua",
+                   "function Main.fail ( )\n"
+                   "    error ( \"no luck\" )\n"
+                   "end\n"
+                   "function Main.onInit ( )\n"
+                   "    log.message ( \"all is well\" )\n"
+                   "    application.setCurrentUserScene ( \"Nowhere\" )\n"
+                   "    user.sendEvent ( this.getUser ( ), \"Main\", \"onFail\" )\n"
+                   "    nothing.happens ( )\n"
+                   "end\n"
+                   "function Main.onFail ( )\n"
+                   "    this.fail ( )\n"
+                   "end\n");
+    const std::string game = m_folder / "game", pack = m_folder / "Wrong.qmk";
+    ASSERT_EQ(Run(CORVANE_GAME_BUILDER, "'" + (m_folder / "Wrong") + "' '" + game + "'"), 0)
+        << m_folder.Read("errors");
+    ASSERT_EQ(Run(CORVANE_PACKER, "'" + game + "' '" + pack + "'"), 0) << m_folder.Read("errors");
+    const std::string log = m_folder / "data/corvane/VRNClient.log";
+    EXPECT_EQ(Run(CORVANE_PROGRAM, "'" + pack + "'",
+                  "for i in $(seq 300); do grep -qs luck '" + log + "' && break; sleep 0.1; done; kill $!;"),
+              0);
+    const std::string errors = m_folder.Read("errors");
+    for (const char* text :
+         {"corvane: The game has no scene 'Nowhere'", "(line 8): attempt to index", "no luck"})
+        EXPECT_NE(errors.find(text), std::string::npos) << errors;
+    EXPECT_EQ(errors.find("all is well"), std::string::npos) << errors;
 }
 
 TEST_F(MainTest, PlaysThePackBesideIt) {

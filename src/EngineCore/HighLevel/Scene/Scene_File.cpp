@@ -72,7 +72,10 @@ bool Scene::OpenForLoadAndCheckHeader(File& file, uint8_t& version) {
         return false;
     }
     const String path = EngineEnvironment::Get().workPath + SceneFactory::GetFilePath(m_name);
-    if (!file.OpenForLoad(path)) return false;
+    if (!file.OpenForLoad(path)) {
+        Log::WarningF(Log::kLoadSave, "Cannot open scene file '%s'", path.GetText());
+        return false;
+    }
     if (!FileTag::Read(file, m_headerKind)) {
         Log::WarningF(Log::kLoadSave, "Trying to load scene file '%s' with a bad magic number",
                       path.GetText());

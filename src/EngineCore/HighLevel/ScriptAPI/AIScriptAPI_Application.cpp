@@ -53,6 +53,10 @@ bool SetScene(Game& game, const String& name, std::optional<const char*> streami
     const Ref<Scene> scene = FindScene(game, name), oldScene = game.GetCurrentPlayerScene();
     if (scene && scene == oldScene) return true;
     Log::MessageF(Log::kScripting, "Changing current user scene to : '%s'", name.GetText());
+    if (!scene && !name.IsEmpty()) {
+        Log::WarningF(Log::kScripting, "The game has no scene '%s' : it must be one of its referenced scenes",
+                      name.GetText());
+    }
     if (oldScene) game.UnloadReferencedScene(oldScene->GetID());
     const bool isThere = scene && scene->Load();
     game.SetCurrentPlayerScene(isThere ? scene.Get() : nullptr);

@@ -117,7 +117,7 @@ void GFXParticleSystemInstance::Reinit() {
     TakeRestart();
     Clear();
     const GFXParticleSystem* system = GetParticleSystem();
-    m_emissionClock = 0;
+    m_emissionClock = m_emissionInterval = 0;
     m_emissionDelay = system && system->initiallyAlive ? 0 : Math::Rand();
     if (!system || IsPaused()) return;
     const uint32_t count = system->initiallyAlive * m_particles.GetCapacity() / 255;
@@ -126,10 +126,18 @@ void GFXParticleSystemInstance::Reinit() {
 }
 
 void GFXParticleSystemInstance::CreateSomeParticles(float seconds) {
-    const float rate = generationRate * GetParticleSystem()->generationRate * kShare;
-    // What is switched off has nothing to make up for later.
-    if (rate < Math::kEpsilon) return;
+    const float rate = IsPaused() ? 0 : generationRate * GetParticleSystem()->generationRate * kShare;
+    if (rate < Math::kEpsilon) {
+        // What is switched off has nothing to make up for later but its last frame.
+        m_emissionClock = std::min(m_emissionClock, m_emissionDelay + m_emissionInterval + seconds);
+        return;
+    }
     const float interval = 1 / (rate * m_particles.GetCapacity());
+    const float owed = m_emissionClock - m_emissionDelay;
+    // A higher rate counts from now on, not for the time that has passed.
+    if (interval < m_emissionInterval && owed > 0)
+        m_emissionClock = m_emissionDelay + owed * interval / m_emissionInterval;
+    m_emissionInterval = interval;
     while (m_emissionClock - m_emissionDelay > interval &&
            m_particles.GetCount() < m_particles.GetCapacity()) {
         CreateOneParticle();
@@ -197,7 +205,7 @@ void GFXParticleSystemInstance::CreateOneParticle() {
 }
 
 void GFXParticleSystemInstance::UpdateParticles(float seconds, const GFXObstacles& obstacles) {
-    if (!IsPaused()) CreateSomeParticles(seconds);
+    CreateSomeParticles(seconds);
     const GFXParticleSystem& system = *GetParticleSystem();
     const Looks looks(system, uniformScale);
     const Collisions collisions(system, GetTransform(), obstacles);

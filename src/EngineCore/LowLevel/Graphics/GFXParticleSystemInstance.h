@@ -67,6 +67,8 @@ private:
     /// Seconds for which particles are still to come, and those to wait before the first one.
     float m_emissionClock = 0;
     float m_emissionDelay = 0;
+    /// Seconds from one particle to the next when it last emitted any.
+    float m_emissionInterval = 0;
     /// Around the places of all particles.
     Box m_bounds;
     float m_largestSize = 0;

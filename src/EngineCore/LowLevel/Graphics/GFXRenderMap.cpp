@@ -5,12 +5,16 @@
 
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 
 namespace Corvane::EngineCore {
 
 namespace {
 
 constexpr uint8_t kVersion = 1;
+/// No map has more pixels than a `GFXPixelMap` may have, whatever its file asks for.
+constexpr uint32_t kMaxSide = 4096;
+static_assert(kMaxSide * kMaxSide == GFXPixelMap::kMaxPixels);
 
 }  // namespace
 
@@ -40,7 +44,7 @@ bool GFXRenderMap::AdjustSizeToFrameBuffer(uint16_t width, uint16_t height) {
     GFXDevice* device = GFXDevice::GetInstance();
     if (!device || !m_colorTexture || !m_depthBuffer) return false;
     const uint32_t fitting = std::min<uint32_t>(
-        {width, height, m_desiredWidth, m_desiredHeight, device->GetCapabilities().maxTextureSize});
+        {width, height, m_desiredWidth, m_desiredHeight, device->GetCapabilities().maxTextureSize, kMaxSide});
     const auto side = uint16_t(std::bit_floor(std::max(fitting, 1u)));
     if (m_colorTexture->GetWidth() == side) return true;
 

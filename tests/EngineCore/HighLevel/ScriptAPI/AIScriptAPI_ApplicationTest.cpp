@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "tests/Support/LogCapture.h"
@@ -72,6 +74,13 @@ TEST_P(AIScriptAPI_ApplicationTest, ChangesTheScene) {
         {"application.setCurrentUserScene ( 'Desert' )", "false"},
         {"application.getCurrentUserScene ( )", "nil"},
     });
+    EXPECT_EQ(log.Take().back().second,
+              "The game has no scene 'Desert' : it must be one of its referenced scenes");
+    m_game->AddReferencedScene("Desert", 0);
+    Expect({{"application.setCurrentUserScene ( 'Desert' )", "false"}});
+    EXPECT_THAT(log.Take().back().second, testing::HasSubstr("Cannot open scene file '"));
+    Expect({{"application.setCurrentUserScene ( '' )", "false"}});
+    EXPECT_EQ(log.Take().size(), 1u) << "no scene was asked for";
 }
 
 TEST_P(AIScriptAPI_ApplicationTest, KeepsTheUsersEnvironment) {

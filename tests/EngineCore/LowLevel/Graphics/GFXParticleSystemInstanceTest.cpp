@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
 
 #include "EngineCore/LowLevel/Core/Math.h"
@@ -109,6 +110,35 @@ TEST_F(GFXParticleSystemInstanceTest, MakesNothingUpForWhileItWasOff) {
     m_emitter.generationRate = 1;
     Run(0.1f);
     EXPECT_LE(GetCount(), 10u);
+}
+
+TEST_F(GFXParticleSystemInstanceTest, BeginsGentlyAfterItWasFull) {
+    m_system->initiallyAlive = 1;
+    m_system->generationRate = 255;
+    const auto pause = [&] { m_emitter.Pause(); };
+    const auto turnOff = [&] { m_emitter.generationRate = 0; };
+    const auto turnLow = [&] { m_emitter.generationRate = 0.0005f; };
+    for (const std::function<void()>& stop : {std::function<void()>(pause), {turnOff}, {turnLow}}) {
+        Run(20);
+        EXPECT_NEAR(GetCount(), 100, 2);
+        stop();
+        Run(15);
+        EXPECT_LE(GetCount(), 1u);
+        m_emitter.Play();
+        m_emitter.generationRate = 1;
+        Run(0.1f);
+        EXPECT_NEAR(GetCount(), 10, 2);
+    }
+}
+
+TEST_F(GFXParticleSystemInstanceTest, EmitsInShortBursts) {
+    m_system->initiallyAlive = 1;
+    m_system->generationRate = 255;
+    for (int frame = 0; frame < 64; ++frame) {
+        m_emitter.generationRate = float(frame % 2);
+        Run(0.01f);
+    }
+    EXPECT_NEAR(GetCount(), 50, 2);
 }
 
 TEST_F(GFXParticleSystemInstanceTest, OwesNothingForWhichItHadNoRoom) {

@@ -133,6 +133,16 @@ TEST_F(GFXRenderTargetTest, RenderMapsFitTheFrameBuffer) {
     EXPECT_EQ(map->GetRenderToTextureObject(), 0u);
 }
 
+TEST_F(GFXRenderTargetTest, RenderMapsAreNoLargerThanPixelMaps) {
+    const auto map = Ref<GFXRenderMap>::Adopt(
+        static_cast<GFXRenderMap*>(factory.CreateTemporaryResource(Resource::kRenderMap)));
+    map->SetDesiredWidth(65535);
+    map->SetDesiredHeight(65535);
+    device->EditCapabilities().maxTextureSize = 16384;
+    EXPECT_TRUE(map->AdjustSizeToDesiredSize());
+    EXPECT_EQ(map->GetColorTexture()->GetWidth(), 4096);
+}
+
 TEST_F(GFXRenderTargetTest, RenderMapFilesKeepTheDesiredSize) {
     folder.Write("Resources/RenderMaps/x", "");
     const auto create = [this] {
