@@ -4,17 +4,21 @@
 // The game is named after the folder of its sources. Each Lua file there is an AI model: Main.lua that of the
 // user, the others those of objects. This is Main.lua:
 //     points = 0                        a variable of the model: a number, a "text", true or false
+//     found = table                     one that begins empty: a table, hashtable or xml
 //     function Main.Walking_onEnter ( ) what a state does when it begins; also _onLoop and _onLeave
 //     function Main.onInit ( )          the handler of an event, as its name begins with "on"
 //     function Main.count ( )           any other name is a function
 
 #include "GameBuilder.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <set>
 #include <string>
+#include <string_view>
 
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/HighLevel/Game/Game.h"
@@ -44,22 +48,73 @@ bool Compile(const Script& script, const String& folder) {
     return isValid && FileUtils::SaveFileBuffer(path, code);
 }
 
-void AddVariable(AIModel& model, const std::string& line) {
-    const size_t separator = line.find(" = ");
-    if (separator == std::string::npos || line.starts_with("--")) return;
-    const std::string value = line.substr(separator + 3);
-    const bool isText = value[0] == '"', isBoolean = value == "true" || value == "false";
-    const auto type = isText ? AIVariable::kString : isBoolean ? AIVariable::kBoolean : AIVariable::kNumber;
-
-    const String name = line.substr(0, separator).c_str();
+/// What stands on top of Lua's stack, below its name.
+bool AddVariable(AIModel& model, lua_State* lua) {
+    AIVariable::Type type;
+    switch (lua_type(lua, -1)) {
+        case LUA_TNUMBER:
+            type = AIVariable::kNumber;
+            break;
+        case LUA_TSTRING:
+            type = AIVariable::kString;
+            break;
+        case LUA_TBOOLEAN:
+            type = AIVariable::kBoolean;
+            break;
+        case LUA_TLIGHTUSERDATA:
+            type = *static_cast<const AIVariable::Type*>(lua_touserdata(lua, -1));
+            break;
+        default:
+            return false;
+    }
+    const String name = lua_tostring(lua, -2);
     uint32_t index;
-    if (!model.AddVariable(name, type) || !model.GetVariables().SearchIndex(name, index)) return;
-    if (isText)
-        model.SetVariableStringInitValue(index, value.substr(1, value.rfind('"') - 1).c_str());
-    else if (isBoolean)
-        model.SetVariableBooleanInitValue(index, value == "true");
-    else
-        model.SetVariableNumberInitValue(index, std::strtof(value.c_str(), nullptr));
+    if (!model.AddVariable(name, type) || !model.GetVariables().SearchIndex(name, index)) return false;
+    if (type == AIVariable::kNumber) model.SetVariableNumberInitValue(index, float(lua_tonumber(lua, -1)));
+    if (type == AIVariable::kString) model.SetVariableStringInitValue(index, lua_tostring(lua, -1));
+    if (type == AIVariable::kBoolean) model.SetVariableBooleanInitValue(index, lua_toboolean(lua, -1));
+    return true;
+}
+
+/// Lua itself reads a line outside the functions. `code` begins with the empty lines that give it its number.
+bool ReadVariables(AIModel& model, const std::string& code, const std::string& path) {
+    static AIVariable::Type emptyTypes[] = {AIVariable::kTable, AIVariable::kHashTable,
+                                            AIVariable::kXMLObject};
+    constexpr const char* kTypeNames[] = {"table", "hashtable", "xml"};
+    lua_State* lua = luaL_newstate();
+    for (int i = 0; i < 3; ++i) {
+        lua_pushlightuserdata(lua, &emptyTypes[i]);
+        lua_setglobal(lua, kTypeNames[i]);
+    }
+    bool succeeded = luaL_loadbuffer(lua, code.data(), code.size(), ("@" + path).c_str()) == 0 &&
+                     lua_pcall(lua, 0, 0, 0) == 0;
+    if (!succeeded) {
+        std::fprintf(stderr, "%s\n", lua_tostring(lua, -1));
+    } else {
+        for (const char* name : kTypeNames) {
+            lua_pushnil(lua);
+            lua_setglobal(lua, name);
+        }
+        int count = 0;
+        for (lua_pushnil(lua); succeeded && lua_next(lua, LUA_GLOBALSINDEX); lua_pop(lua, 1), ++count)
+            succeeded = AddVariable(model, lua);
+        succeeded &= count > 0;
+        if (!succeeded) {
+            std::fprintf(stderr, "%s:%td: expected a new variable with its value\n", path.c_str(),
+                         std::count(code.begin(), code.end(), '\n') + 1);
+        }
+    }
+    lua_close(lua);
+    return succeeded;
+}
+
+/// Whether the text is whole. Otherwise `error` says what is missing.
+bool IsComplete(const String& text, const std::string& path, std::string& error) {
+    lua_State* lua = luaL_newstate();
+    const bool isComplete = luaL_loadbuffer(lua, text.GetText(), text.GetLength(), ("@" + path).c_str()) == 0;
+    if (!isComplete) error = lua_tostring(lua, -1);
+    lua_close(lua);
+    return isComplete;
 }
 
 /// The script of a new member, which still has to get its text.
@@ -88,26 +143,40 @@ bool BuildModel(const std::filesystem::path& path, const String& folder) {
     const auto model = Ref<AIModel>::Adopt(static_cast<AIModel*>(
         Resource::GetFactory()->CreatePersistantResource(Resource::kAIModel, modelName)));
 
+    // The function that hasn't ended yet, and why Lua can't read it so far.
     Script* script = nullptr;
+    std::string error;
+    std::set<std::string> names;
     // Empty lines in front of each member give its lines their numbers in the file.
     std::string before;
     std::ifstream file(path);
     for (std::string line; std::getline(file, line); before += '\n') {
-        String name, owner;
-        if (line.starts_with("function ") && Script::FindFunctionName(line.c_str(), name)) {
-            // The model would never find it.
-            if (!Script::FindFunctionMetatable(line.c_str(), owner) || owner != modelName) {
-                std::fprintf(stderr, "%s:%zu: a function of this file begins with '%s.'\n", path.c_str(),
-                             before.size() + 1, modelName.GetText());
+        if (line.starts_with("function ")) {
+            if (script) break;
+            String name, owner;
+            // The model would never find another one's, and has a single one of each name.
+            if (!Script::FindFunctionName(line.c_str(), name) ||
+                !Script::FindFunctionMetatable(line.c_str(), owner) || owner != modelName ||
+                !names.insert(name.GetText()).second) {
+                std::fprintf(stderr, "%s:%zu: a function of this file begins with '%s.' and a new name\n",
+                             path.c_str(), before.size() + 1, modelName.GetText());
                 return false;
             }
             script = AddMember(*model, name);
-            if (script) script->SetText(before.c_str());
+            if (!script) return false;
+            script->SetText(before.c_str());
         }
-        if (script)
+        if (script) {
             script->SetText(script->GetText() + line.c_str() + '\n');
-        else
-            AddVariable(*model, line);
+            if (IsComplete(script->GetText(), path, error)) script = nullptr;
+        } else if (const size_t start = line.find_first_not_of(" \t\r");
+                   start != std::string::npos && line.compare(start, 2, "--") != 0) {
+            if (!ReadVariables(*model, before + line, path)) return false;
+        }
+    }
+    if (script) {
+        std::fprintf(stderr, "%s\n", error.c_str());
+        return false;
     }
 
     ResourceRefs refs;
@@ -151,7 +220,17 @@ int main(int argc, char** argv) {
     Kernel* kernel = Kernel::GetInstance();
     kernel->Init(Kernel::Mode::kRuntime);
     kernel->SetWorkPath(argv[2]);
-    const bool succeeded = BuildGame(std::filesystem::canonical(argv[1]), kernel->GetWorkPath());
+    // What the content names but nobody has made is only logged.
+    std::atomic<bool> isWhole = true;
+    Log::SetCallback([&isWhole](int, const char* text) {
+        const std::string_view line = text;
+        if (!line.starts_with("Cannot open resource file") && !line.starts_with("Cannot load object model"))
+            return;
+        std::fprintf(stderr, "%s\n", text);
+        isWhole = false;
+    });
+    const bool succeeded = BuildGame(std::filesystem::canonical(argv[1]), kernel->GetWorkPath()) && isWhole;
+    Log::SetCallback(nullptr);
     kernel->Shutdown();
     if (!succeeded) std::fprintf(stderr, "The game '%s' could not be built\n", argv[1]);
     return succeeded ? 0 : 1;

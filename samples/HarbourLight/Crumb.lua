@@ -13,7 +13,8 @@ function Crumb.onFall ( nDirectionX, nDirectionZ, nSize )
     dynamics.setBounce ( hCrumb, 0.4 )
     local nSpeed = math.random ( 1.5, 3 )
     dynamics.setLinearVelocity ( hCrumb, nDirectionX * nSpeed, 1, nDirectionZ * nSpeed, object.kGlobalSpace )
-    dynamics.setAngularVelocity ( hCrumb, nDirectionZ * 150, 0, -nDirectionX * 150, object.kGlobalSpace )
+    -- In radians, unlike all other angles.
+    dynamics.setAngularVelocity ( hCrumb, nDirectionZ * 2.6, 0, -nDirectionX * 2.6, object.kGlobalSpace )
     this.postEvent ( 8, "onGone" )
 end
 

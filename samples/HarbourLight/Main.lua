@@ -47,6 +47,8 @@ function Main.Building_onEnter ( )
     dynamics.createBoxBody ( hLoad, 1.7 * nRadius, 0.6, 1.7 * nRadius )
     dynamics.setOffset ( hLoad, 0, 0.3, 0 )
     dynamics.enableDynamics ( hLoad, false )
+    -- Out of reach until the gull has it.
+    object.setTranslation ( hLoad, 20, this.nTopY ( ), 20, object.kGlobalSpace )
     -- Half a passage takes this long.
     local nTime = math.max ( 2.6 - 0.02 * nFloor, 1.4 )
     local nGull = math.mod ( nFloor, 2 )
@@ -144,7 +146,7 @@ end
 
 function Main.miss ( hLoad, nDirectionX, nDirectionZ )
     this.play ( this.kMiss ( ) )
-    this.rename ( hLoad, "Missed" )
+    this.rename ( hLoad, "" )
     object.sendEvent ( hLoad, "Crumb", "onFall", nDirectionX, nDirectionZ, this.nTopRadius ( ) )
     this.sendStateChange ( "Crowning" )
 end

@@ -80,9 +80,8 @@ protected:
         return element ? element->GetText().GetText() : "no such component";
     }
 
-    /// Drops the next floor when it has gone past the middle of the tower by a distance, and waits until it
-    /// lies.
-    void BuildFloor(float distance) {
+    /// Drops the next floor when it has gone past the middle of the tower by a distance.
+    void DropFloor(float distance) {
         const int number = ++m_floorCount;
         const Object* below = GetObject(String().Format("Floor%d", number - 1));
         const Vector3 middle = below ? below->GetTransform().GetTranslation(Space::kGlobal) : Vector3();
@@ -98,6 +97,10 @@ protected:
             before = now;
         }
         Touch(0.5f, 0.5f);
+    }
+    /// Waits until it lies, too.
+    void BuildFloor(float distance) {
+        DropFloor(distance);
         Run(0.5f);
     }
 
@@ -148,9 +151,16 @@ TEST_F(HarbourLightTest, PlaysToItsEndAndKeepsTheBestTower) {
     for (const float distance : {0.f, 0.f, 0.5f, 0.f}) BuildFloor(distance);
     EXPECT_EQ(GetText("Game.Score"), "4");
     EXPECT_TRUE(LooksLike("Building"));
-    // It falls into the sea.
+
+    const uint32_t missedFloor = GetObject("Load")->GetID();
     BuildFloor(2);
-    Run(5);
+    float highest = 0;
+    for (int i = 0; i < 5 * kFramesPerSecond; ++i) {
+        VRNClient_RunOneFrame();
+        if (const Object* floor = GetScene()->GetObjectWithID(missedFloor))
+            highest = std::max(highest, floor->GetTransform().GetTranslation(Space::kGlobal).y);
+    }
+    EXPECT_LT(highest, 5) << "it must fall";
     EXPECT_TRUE(LooksLike("Ending"));
     EXPECT_EQ(GetText("Game.Floors"), "4 floors");
     EXPECT_EQ(GetText("Game.Boats"), "One boat came home");
@@ -180,6 +190,21 @@ TEST_F(HarbourLightTest, StartsAnewWhileTheLastGameIsStillCelebrated) {
     EXPECT_GT(after.DistTo(before), 0.5f) << "the gull has forgotten its load";
     const Object* lantern = GetObject("Boat1")->GetGroupAttributes()->GetSubObjects()[1];
     EXPECT_FALSE(lantern->HasStatus(Object::kStatusVisible)) << "a boat has come home too late";
+}
+
+TEST_F(HarbourLightTest, DropsNothingBeforeTheGullBringsIt) {
+    Run(1);
+    Touch(0.5f, 0.5f);
+    DropFloor(0);
+    // In each frame, while it falls and after it has landed.
+    const Testing::InputEvents events(GetWindow()->GetSDLWindow());
+    for (int i = 0; i < 22; ++i) {
+        events.SetKey(true, SDL_Scancode(SDL_SCANCODE_A + i));
+        VRNClient_RunOneFrame();
+    }
+    EXPECT_EQ(GetText("Game.Score"), "1");
+    EXPECT_TRUE(GetObject("Load"));
+    EXPECT_FALSE(GetObject("Lamp"));
 }
 
 }  // namespace Corvane

@@ -1,0 +1,79 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "EngineCore/HighLevel/AI/AIModel.h"
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/Kernel/Kernel.h"
+#include "tests/Support/TemporaryFolder.h"
+
+namespace Corvane {
+
+using namespace EngineCore;
+
+namespace {
+
+/// Builds a game of one script, as its author does.
+class GameBuilderTest : public testing::Test {
+protected:
+    bool Build(const std::string& script) {
+        m_folder.Write("Game/Main.lua", script);
+        const std::string command = "'" CORVANE_GAME_BUILDER "' '" + (m_folder / "Game") + "' '" +
+                                    (m_folder / "built") + "' 2>'" + (m_folder / "errors") + "'";
+        return std::system(command.c_str()) == 0;
+    }
+
+    const Testing::TemporaryFolder m_folder;
+};
+
+}  // namespace
+
+TEST_F(GameBuilderTest, TellsTheLineThatItDoesNotUnderstand) {
+    const std::string function = "function Main.onInit ( )\n    this.n ( 1 )\nend\n";
+    const std::pair<std::string, int> cases[] = {
+        {"n = 1\nn = = 2\n", 2},
+        {"n = 1\n\nlocal m = 3\n", 3},
+        {"n = 1\nn = 2\n", 2},
+        {"t = { 1 }\n", 1},
+        {function + "n = unknown\n", 4},
+        {function + "end\n", 4},
+        {function + function, 4},
+        {"function Main.f ( )\n" + function, 2},
+        {"function onInit ( )\n", 1},
+        {"function Other.onInit ( ) end\n", 1},
+        {"function Main.f ( )\n    x x\nend\n", 2},
+    };
+    for (const auto& [script, line] : cases) {
+        EXPECT_FALSE(Build(script)) << script;
+        const std::string place = (m_folder / "Game/Main.lua:") + std::to_string(line) + ": ";
+        EXPECT_THAT(m_folder.Read("errors"), testing::StartsWith(place)) << script;
+    }
+}
+
+TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
+    ASSERT_TRUE(
+        Build("-- A comment\nnSum = 3 + 4 -- and another\nnTight=5\nsText = \"a \\\"b\\\"\"\nbFlag = true\n"
+              "function Main.onInit ( ) end\ntList = table\nhtMap = hashtable\nxTree = xml\n"))
+        << m_folder.Read("errors");
+    Kernel* kernel = Kernel::GetInstance();
+    kernel->Init(Kernel::Mode::kRuntime);
+    kernel->SetWorkPath((m_folder / "built").c_str());
+    {
+        const auto model = Resource::GetFactory()->Get<AIModel>(Resource::kAIModel, "Main");
+        ASSERT_TRUE(model);
+        const auto get = [&](const char* name) {
+            const AIVariableTemplate* variable = model->GetVariables().Get(name);
+            return variable ? variable->initialValue : AIVariable();
+        };
+        EXPECT_EQ(get("nSum").GetNumberValue(), 7);
+        EXPECT_EQ(get("nTight").GetNumberValue(), 5);
+        EXPECT_EQ(get("sText").GetStringValue(), "a \"b\"");
+        EXPECT_TRUE(get("bFlag").GetBooleanValue());
+        EXPECT_EQ(get("tList").GetType(), AIVariable::kTable);
+        EXPECT_EQ(get("htMap").GetType(), AIVariable::kHashTable);
+        EXPECT_EQ(get("xTree").GetType(), AIVariable::kXMLObject);
+    }
+    kernel->Shutdown();
+}
+
+}  // namespace Corvane
