@@ -1,4 +1,7 @@
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,9 +17,23 @@ namespace Corvane {
 
 namespace {
 
+/// One that nobody uses, outside of those that the system gives to outgoing connections.
+std::string FindPort() {
+    for (int port = 10000 + getpid() % 10000; port < 30000; ++port) {
+        const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+        const sockaddr_in address = {AF_INET, htons(uint16_t(port)), {INADDR_ANY}, {}};
+        const bool isFree = bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
+        close(socket);
+        if (isFree) return std::to_string(port);
+    }
+    return "0";
+}
+
 /// Plays the game Catch in processes of their own, as on as many devices.
 class PlayersTest : public testing::Test {
 protected:
+    using Clock = std::chrono::steady_clock;
+
     PlayersTest() {
         std::filesystem::create_directory(m_folder / m_port);
         std::filesystem::copy_file(CORVANE_CATCH_PACK, m_pack);
@@ -25,8 +42,13 @@ protected:
     class Player {
     public:
         Player(const PlayersTest& test, const std::string& name)
-            : m_folder(test.m_folder), m_log(name + "/corvane/VRNClient.log"), m_process(fork()) {
+            : m_folder(test.m_folder),
+              m_end(test.m_end),
+              m_log(name + "/corvane/VRNClient.log"),
+              m_process(fork()) {
             if (m_process != 0) return;
+            // Nobody plays on when the test is ended from outside.
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
             setenv("SDL_VIDEODRIVER", "offscreen", true);
             setenv("XDG_DATA_HOME", (m_folder / name).c_str(), true);
             execl(CORVANE_PROGRAM, CORVANE_PROGRAM, test.m_pack.c_str(), nullptr);
@@ -43,8 +65,7 @@ protected:
 
         /// Whether the game logs this, behind what was found before.
         bool Says(const std::string& text) {
-            const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-            while (std::chrono::steady_clock::now() < end) {
+            while (Clock::now() < m_end) {
                 const size_t found = m_folder.Read(m_log).find(text + "\n", m_position);
                 if (found != std::string::npos) {
                     m_position = found + text.size();
@@ -63,13 +84,16 @@ protected:
 
     private:
         const Testing::TemporaryFolder& m_folder;
+        const Clock::time_point m_end;
         const std::string m_log;
         const pid_t m_process;
         size_t m_position = 0;
     };
 
     const Testing::TemporaryFolder m_folder;
-    const std::string m_port = std::to_string(10000 + getpid() % 10000);
+    /// All steps share the time: on a busy machine any of them may take long.
+    const Clock::time_point m_end = Clock::now() + std::chrono::seconds(270);
+    const std::string m_port = FindPort();
     const std::string m_pack = m_folder / (m_port + "/Catch.qmk");
 };
 

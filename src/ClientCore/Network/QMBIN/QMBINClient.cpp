@@ -1,5 +1,7 @@
 #include "ClientCore/Network/QMBIN/QMBINClient.h"
 
+#include <utility>
+
 #include "EngineCore/LowLevel/Core/Crc32.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -19,7 +21,9 @@ QMBINClient::QMBINClient(NetworkManager& network, const String& host, uint16_t p
 }
 
 QMBINClient::~QMBINClient() {
-    if (m_isAdmitted) Send(m_peer, QMBINFrame::kLeave, m_userID);
+    if (!m_isAdmitted) return;
+    Log::Message(Log::kGeneral, "Send Disconnected Message");
+    Send(m_peer, QMBINFrame::kLeave, m_userID);
 }
 
 void QMBINClient::SendConnect() const {
@@ -37,17 +41,20 @@ void QMBINClient::SendJoin() const {
     payload.Write_uint32(m_game.GetGameKey());
     payload.Write_string(session->name.GetText());
     Send(m_peer, QMBINFrame::kJoin, m_userID, payload);
-}
-
-void QMBINClient::Join() {
-    m_isInSession = true;
-    SendJoin();
     // The sessions have other numbers of users now.
     SendConnect();
 }
 
+void QMBINClient::Join() {
+    // The users of another session stay there.
+    if (std::exchange(m_isInSession, true)) m_game.RemoveRemoteUsers();
+    m_areVoiceTargetsKnown = false;
+    SendJoin();
+}
+
 void QMBINClient::Leave() {
     m_isInSession = false;
+    m_game.RemoveRemoteUsers();
     Send(m_peer, QMBINFrame::kLeave, m_userID);
     SendConnect();
 }
@@ -64,18 +71,23 @@ void QMBINClient::TellScene() {
     if (m_isInSession) SendScene(m_peer, m_userID);
 }
 
+void QMBINClient::SendVoiceTargets() {
+    GamePlayer& player = *GetLocalPlayer();
+    const bool hasChanged = player.TakeSoundDiffusionListChange();
+    if (std::exchange(m_areVoiceTargetsKnown, true) && !hasChanged) return;
+    const Array<uint32_t>& listeners = player.GetSoundDiffusionList();
+    CommandBuffer payload;
+    payload.Write_uint32(0);
+    payload.Write_uint32(listeners.GetCount());
+    for (const uint32_t id : listeners) payload.Write_uint32(id);
+    Send(m_peer, QMBINFrame::kVoiceTargets, m_userID, payload);
+}
+
 void QMBINClient::SendVoice(const Voice& voice) {
-    GamePlayer* player = GetLocalPlayer();
+    const GamePlayer* player = GetLocalPlayer();
     if (!player || !m_isInSession) return;
-    const Array<uint32_t>& listeners = player->GetSoundDiffusionList();
-    if (player->TakeSoundDiffusionListChange()) {
-        CommandBuffer payload;
-        payload.Write_uint32(0);
-        payload.Write_uint32(listeners.GetCount());
-        for (const uint32_t id : listeners) payload.Write_uint32(id);
-        Send(m_peer, QMBINFrame::kVoiceTargets, m_userID, payload);
-    }
-    if (listeners.IsEmpty() || voice.samples.empty()) return;
+    SendVoiceTargets();
+    if (player->GetSoundDiffusionList().IsEmpty() || voice.samples.empty()) return;
     if (!m_voicePeer && m_now >= m_nextVoicePeer) {
         m_voicePeer = &AddPeer(m_sockets.Connect(m_host, m_port));
         m_nextVoicePeer = m_now + kRetrySeconds;
@@ -91,15 +103,17 @@ void QMBINClient::Process(Peer&, QMBINFrame& frame) {
         ProcessSystem(frame);
     else if (frame.kind == QMBINFrame::kVoice)
         PlayVoice(frame);
-    else if (frame.HasRecord())
+    else if (frame.target == m_userID && frame.HasRecord())
         Deliver(frame.payload);
 }
 
 void QMBINClient::ProcessSystem(const QMBINFrame& frame) {
     const bool isAboutMe = frame.sender == m_userID;
+    m_missedUsers.erase(frame.sender);
     switch (frame.target) {
         case QMBINFrame::kJoin:
             if (!isAboutMe) return m_game.AddNewGameUser(frame.sender, 0);
+            m_isJoined = true;
             m_network.SetSessionState(NetworkManager::kConnected);
             if (GetSceneID(frame.sender)) TellScene();
             return;
@@ -147,9 +161,14 @@ void QMBINClient::ReadSessions(const QMBINFrame& frame) {
     m_isAdmitted = true;
     m_network.SetServerState(NetworkManager::kConnected);
     m_network.SetSessionState(m_isInSession ? NetworkManager::kConnected : NetworkManager::kNone);
+    if (m_isJoined) ForgetMissedUsers();
     if (payload.Read_uint8() != 'U') return;
     m_userID = frame.sender;
     m_game.SetLocalUserID(m_userID);
+}
+
+void QMBINClient::ForgetMissedUsers() {
+    for (const uint32_t id : std::exchange(m_missedUsers, {})) m_game.RemoveGameUser(id);
 }
 
 void QMBINClient::MeasurePing() {
@@ -165,6 +184,10 @@ void QMBINClient::Update() {
         m_voicePeer = nullptr;
     }
     if (m_peer.link->GetState() == QMBINLink::kClosed) return UpdateLostLink();
+    if (!m_isAdmitted && m_now >= kAnswerSeconds) {
+        Log::WarningF(Log::kNetwork, "No answer from %s:%d", m_host.GetText(), m_port);
+        m_isOver = true;
+    }
     if (!m_isAdmitted || m_now < m_nextPing) return;
     m_nextPing = m_now + kIdleSeconds;
     m_pingTimer.Reset();
@@ -188,6 +211,10 @@ void QMBINClient::Reconnect() {
     m_peer.link = m_sockets.Connect(m_host, m_port);
     SendConnect();
     if (!m_isInSession) return;
+    // Some may leave before the host can tell it again.
+    m_isJoined = m_areVoiceTargetsKnown = false;
+    for (const Ref<GameUser>& user : m_game.GetGameUsers().GetValues()) m_missedUsers.insert(user->id);
+    m_missedUsers.erase(m_game.GetLocalUserID());
     SendJoin();
     TellScene();
 }

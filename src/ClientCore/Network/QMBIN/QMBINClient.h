@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "ClientCore/Network/QMBIN/QMBINSession.h"
 
 namespace Corvane::ClientCore {
@@ -19,6 +21,9 @@ public:
     void RenameLocalUser() override;
 
 private:
+    /// To connect, by a proxy if need be, and to be admitted.
+    static constexpr float kAnswerSeconds = 40;
+
     void Process(Peer& peer, QMBINFrame& frame) override;
     void ProcessSystem(const QMBINFrame& frame);
     void ReadSessions(const QMBINFrame& frame);
@@ -31,19 +36,27 @@ private:
     /// Asks for admission, and for the sessions.
     void SendConnect() const;
     void SendJoin() const;
+    void SendVoiceTargets();
+    void ForgetMissedUsers();
 
     const EngineCore::String m_host;
     const uint16_t m_port;
     Peer& m_peer;
     bool m_isAdmitted = false;
     bool m_isInSession = false;
+    /// The host has confirmed it on this link, and tells who else is there.
+    bool m_isJoined = false;
     float m_nextPing = 0;
     EngineCore::Timer m_pingTimer;
 
     uint32_t m_lossCount = 0;
     bool m_isLost = false;
     float m_lossTime = 0;
+    /// Who was there before the loss, and hasn't been heard of since.
+    std::set<uint32_t> m_missedUsers;
 
+    /// The host has the current player's sound diffusion list.
+    bool m_areVoiceTargetsKnown = false;
     /// Made with the first word.
     Peer* m_voicePeer = nullptr;
     float m_nextVoicePeer = 0;

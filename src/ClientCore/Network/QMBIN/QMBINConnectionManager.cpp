@@ -64,12 +64,14 @@ void QMBINConnectionManager::EndSession() {
 
 void QMBINConnectionManager::SetHost(const String& host, uint16_t port) {
     const bool isNone = host.IsEmpty() || port == kNoPort;
+    const String address = GetAddress(host, port);
+    Log::MessageF(Log::kGeneral, "Connected ( %s ) :SetHost %s->%s",
+                  m_session && m_session->IsConnected() ? "true" : "false", m_lastHost.GetText(),
+                  address.GetText());
     if (isNone && m_search) EndSearch();
     EndSession();
     if (isNone) return;
 
-    const String address = GetAddress(host, port);
-    Log::MessageF(Log::kNetwork, "Connecting to %s", address.GetText());
     // An identifier that a host has given may be somebody else's at another one.
     const uint32_t userID = address == m_lastHost ? m_game.GetLocalUserID() : m_ownUserID;
     m_lastHost = address;
@@ -117,10 +119,11 @@ void QMBINConnectionManager::PublishHost(uint16_t port) {
 }
 
 void QMBINConnectionManager::SearchLANServerOnPort(uint16_t port) {
+    // Scripts wait for the end of a search, even of one that can find nobody.
+    if (port == 0) return EndSearch();
     m_search.reset();
     m_searchPort = port;
-    if (port)
-        m_search = std::make_unique<LANSearch>(m_network.GetWorker(), port, LANSearch::GetLocalAddresses());
+    m_search = std::make_unique<LANSearch>(m_network.GetWorker(), port, LANSearch::GetLocalAddresses());
 }
 
 void QMBINConnectionManager::UpdateSearch() {

@@ -43,7 +43,7 @@ private:
     uint16_t m_searchPort = 0;
     /// The identifier that a server has told, or 0. One that a host gives counts with this host only.
     uint32_t m_ownUserID = 0;
-    EngineCore::String m_lastHost;
+    EngineCore::String m_lastHost = "LocalHost:65535";
 };
 
 }  // namespace Corvane::ClientCore

@@ -1,5 +1,6 @@
 #include "ClientCore/Network/QMBIN/QMBINSession.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -26,6 +27,12 @@ void QMBINSession::RunOneFrame() {
 
 void QMBINSession::Flush() {
     for (const std::unique_ptr<Peer>& peer : m_peers) peer->link->Flush();
+}
+
+bool QMBINSession::IsConnected() const {
+    return std::ranges::any_of(m_peers, [](const std::unique_ptr<Peer>& peer) {
+        return peer->link->GetState() == QMBINLink::kConnected;
+    });
 }
 
 void QMBINSession::ReadFrames() {

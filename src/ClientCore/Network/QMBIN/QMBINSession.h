@@ -29,6 +29,7 @@ public:
     void Flush();
     /// There is nobody to talk to any more.
     bool IsOver() const { return m_isOver; }
+    bool IsConnected() const;
 
     virtual void Join() = 0;
     virtual void Leave() = 0;

@@ -3,15 +3,21 @@
 
 bThrown = false
 
-function Main.Meeting_onEnter ( )
+function Main.meet ( )
     local sPort = string.gsub ( application.getPackDirectory ( ), ".*/(%d+)/?$", "%1" )
     network.createServer ( string.toNumber ( sPort ) )
     if not network.getCurrentServer ( ) then network.setCurrentServer ( "127.0.0.1:" .. sPort ) end
 end
 
+function Main.Meeting_onEnter ( )
+    this.meet ( )
+end
+
 function Main.Meeting_onLoop ( )
     local hServer = network.getCurrentServer ( )
-    if not hServer or server.getStatus ( hServer ) ~= server.kStatusConnected then return end
+    -- A host that was too busy to answer has sent the guest away.
+    if not hServer then return this.meet ( ) end
+    if server.getStatus ( hServer ) ~= server.kStatusConnected then return end
     local hSession = server.getCurrentSession ( hServer )
     if not hSession then
         server.setCurrentSession ( hServer, server.getSessionNameAt ( hServer, 0 ) )

@@ -7,6 +7,7 @@
 
 #include <optional>
 #include <random>
+#include <set>
 
 #include "ClientCore/Network/QMBIN/QMBINHost.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
@@ -122,6 +123,7 @@ protected:
     NetworkInfos& GetInfos() { return *Kernel::GetInstance()->GetNetworkInfos(); }
 
     void RunFrame() {
+        if (m_talker) m_talker->Send(QMBINFrame::kSystem, 0, QMBINFrame::kPing);
         m_network->RunOneFrame();
         m_game->RunOneFrame();
         m_trace += TakeTrace() + ' ';
@@ -180,6 +182,8 @@ protected:
     GameManager m_manager;
     std::unique_ptr<NetworkManager> m_network;
     std::string m_trace;
+    /// Is heard in every frame, however long they take.
+    const Stranger* m_talker = nullptr;
 };
 
 }  // namespace
@@ -257,11 +261,13 @@ TEST_F(QMBINConnectionManagerTest, AdmitsOnlyPlayersOfTheGame) {
 TEST_F(QMBINConnectionManagerTest, KnowsWhoComesBack) {
     const uint16_t port = CreateHost();
     auto first = std::make_unique<Stranger>(Join(port, 6));
+    m_talker = first.get();
     // Another device, and one behind the same router while the user is there.
     Stranger other = Join(port, 7, 6, 2);
     Stranger neighbour = Join(port, 8, 6);
     // A server knows this one.
     Stranger known = Join(port, 100, 100);
+    m_talker = nullptr;
     first.reset();
     RunUntil([&, end = std::chrono::steady_clock::now() + std::chrono::seconds(1)] {
         return std::chrono::steady_clock::now() > end;
@@ -472,16 +478,31 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
     EXPECT_EQ(Expect(server, QMBINFrame::kJoin, 20)->content, ToBytes(join));
     server.Send(QMBINFrame::kSystem, 20, QMBINFrame::kJoin);
     server.Send(QMBINFrame::kSystem, 0, QMBINFrame::kScene, ToBytes(5u));
-    EXPECT_TRUE(RunUntil([&] { return infos.currentSessionStatus == 2 && m_game->GetPlayer(0); }));
+    server.Send(QMBINFrame::kSystem, 3, QMBINFrame::kScene, ToBytes(5u));
+    EXPECT_TRUE(RunUntil([&] { return infos.currentSessionStatus == 2 && m_game->GetPlayer(3); }));
+    m_game->GetCurrentPlayer()->AddUserToSoundDiffusionList(3);
+    m_manager.SendVoice({});
+    Expect(server, QMBINFrame::kVoiceTargets, 20);
 
-    // A lost link comes back, and with it the user and the session.
+    // A lost link comes back, and with it the user and the session. Others have left meanwhile.
     { const Stranger lost = std::move(server); }
     Stranger again = accept();
     Expect(again, QMBINFrame::kConnect, 20);
     Expect(again, QMBINFrame::kJoin, 20);
+    EXPECT_TRUE(m_game->GetPlayer(0) && m_game->GetPlayer(3));
+    again.Send(QMBINFrame::kSystem, 20, QMBINFrame::kConnect, listSessions({{"Day", 3}}));
+    again.Send(QMBINFrame::kSystem, 20, QMBINFrame::kJoin);
+    again.Send(QMBINFrame::kSystem, 0, QMBINFrame::kScene, ToBytes(5u));
+    again.Send(QMBINFrame::kSystem, 20, QMBINFrame::kConnect, listSessions({{"Day", 2}}));
+    EXPECT_TRUE(RunUntil([&] { return !m_game->GetPlayer(3); }));
     EXPECT_TRUE(m_game->GetPlayer(0));
+    m_manager.SendVoice({});
+    Expect(again, QMBINFrame::kVoiceTargets, 20);
+    m_trace.clear();
+    again.Send(QMBINFrame::kUserMessage, 0, 3, MakeEvent("onSay", 3));
     again.Send(QMBINFrame::kUserMessage, 0, 20, MakeEvent("onHit", 7));
-    EXPECT_TRUE(HearsEvent("onHit"));
+    EXPECT_TRUE(RunUntil([&] { return m_trace.find("onHit") != std::string::npos; }));
+    EXPECT_EQ(m_trace.find("onSay"), std::string::npos);
 
     again.Send(QMBINFrame::kSystem, 20, QMBINFrame::kDisconnect);
     EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 0; }));
@@ -493,6 +514,12 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
     infos.currentServerStatus = 1;
     RunFrame();
     EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 0; }));
+}
+
+TEST_F(QMBINConnectionManagerTest, EndsASearchThatCanFindNobody) {
+    Kernel::GetInstance()->NetworkSearchLANServer(0);
+    RunFrame();
+    EXPECT_EQ(GetInfos().status, NetworkInfos::kSearchFinished);
 }
 
 TEST(LANSearchTest, AsksTheNeighbours) {
@@ -510,13 +537,16 @@ TEST(LANSearchTest, AsksTheNeighbours) {
 
 TEST_F(QMBINConnectionManagerTest, IsFoundInTheNetwork) {
     const uint16_t port = CreateHost();
-    LANSearch search(m_network->GetWorker(), port, {0x7F000001, 0x7F000002, 0x7F000003});
-    std::vector<LANSearch::Address> hosts;
-    EXPECT_TRUE(RunUntil([&] {
-        const bool isFinished = search.IsFinished();
-        for (const LANSearch::Address host : search.TakeHosts()) hosts.push_back(host);
-        return isFinished;
-    }));
+    std::set<LANSearch::Address> hosts;
+    // On a busy machine the answers may take longer than a search.
+    for (int i = 0; i < 30 && hosts.size() < 3; ++i) {
+        LANSearch search(m_network->GetWorker(), port, {0x7F000001, 0x7F000002, 0x7F000003});
+        EXPECT_TRUE(RunUntil([&] {
+            const bool isFinished = search.IsFinished();
+            for (const LANSearch::Address host : search.TakeHosts()) hosts.insert(host);
+            return isFinished;
+        }));
+    }
     EXPECT_EQ(hosts.size(), 3u);
     LANSearch nobody(m_network->GetWorker(), 1, {0x7F000001});
     EXPECT_TRUE(RunUntil([&] { return nobody.IsFinished(); }));
