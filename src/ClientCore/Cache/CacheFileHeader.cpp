@@ -55,8 +55,11 @@ CacheFileHeader::CacheFileHeader(const String& path) {
     if (std::memcmp(head.GetData(), kGameFileTag, kTagSize) == 0) {
         kind = kGameFile;
         size = kTagSize;
-    } else if (std::memcmp(head.GetData(), kWebFileTag, kTagSize) == 0 && Decode(head, fileSize)) {
-        kind = kWebFile;
+    } else if (std::memcmp(head.GetData(), kWebFileTag, kTagSize) == 0) {
+        if (Decode(head, fileSize))
+            kind = kWebFile;
+        else
+            *this = CacheFileHeader();
     }
 }
 

@@ -98,7 +98,9 @@ void CacheManager::ForgetEntries() {
 }
 
 String CacheManager::GetPath(const String& name) const {
-    return name.BeginsBy("temp/") ? String() : m_folder + SystemInfo::ComputeKeyFileName(name);
+    // Packs are read from the disk.
+    const bool isTemporary = name.BeginsBy("temp/") && !name.EndsBy(".qmk");
+    return isTemporary ? String() : m_folder + SystemInfo::ComputeKeyFileName(name);
 }
 
 CacheEntry& CacheManager::GetEntry(const String& name, bool isPack) {
@@ -136,7 +138,8 @@ bool CacheManager::Read(const CacheEntry::Content& content, Buffer& data) {
     }
     uint32_t size;
     const uint32_t start = GetHeaderSize(content);
-    return FileUtils::GetFileSize(content.path, size) &&
+    // Without a header it has been damaged since.
+    return (start > 0 || content.isLocal) && FileUtils::GetFileSize(content.path, size) &&
            (size == start || data.LoadFromFile(content.path.GetText(), start));
 }
 
@@ -287,9 +290,10 @@ bool CacheManager::OpenPack(const CacheEntry& entry) const {
 }
 
 bool CacheManager::RemoveFile(const String& name) {
-    const CacheEntry::Content& content = GetEntry(name).content;
-    const bool isThere = content.GetProgress() >= 0;
-    if (!content.isLocal && !content.path.IsEmpty()) FileUtils::DeleteFile(content.path);
+    const bool isThere = GetEntry(name).content.GetProgress() >= 0;
+    // Not one of the game's own files, but a copy that had the name before it.
+    const String path = GetPath(name);
+    if (!path.IsEmpty()) FileUtils::DeleteFile(path);
     const std::lock_guard lock(m_mutex);
     m_entries.Remove(name);
     return isThere;

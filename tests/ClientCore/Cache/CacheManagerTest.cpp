@@ -197,6 +197,9 @@ TEST_P(CacheManagerTest, AsksWhetherThereIsANewerFile) {
     // One that is cut off is not there.
     std::string file = m_folder.Read(GetCachePath("s.txt"));
     m_folder.Write(GetCachePath("s.txt"), file.substr(0, file.size() - 1));
+    Start("", false);
+    Expect({{"cache.getFileStatus ( 's.txt' )", "-1"}});
+    Start("");
     EXPECT_EQ(Load("s.txt", "/score"), "'0043'");
 
     Start("", false);
@@ -225,6 +228,7 @@ TEST_P(CacheManagerTest, GivesGamesTheirPacks) {
     EXPECT_EQ(ReadFile("more.txt"), "");
     EXPECT_EQ(Load("m.qmk", "/more.qmk"), kPack);
     EXPECT_EQ(ReadFile("more.txt"), "packed");
+    EXPECT_EQ(Load("temp/m.qmk", "/more.qmk"), kPack);
     EXPECT_EQ(Load("l.qmk", "/login.qmk"), "-2");
 
     // The first game may be a loader, and a game of its own brings no other one.
@@ -405,6 +409,10 @@ TEST_P(CacheManagerTest, UsesTheGamesOwnFiles) {
     Call("cache.addFile ( 'x.txt', 'file://level.txt' )");
     Call("cache.empty ( )");
     EXPECT_EQ(m_folder.Read("Game/level.txt"), "level");
+    // What had the name before doesn't come back.
+    Kernel::GetInstance()->CreateCacheFile("x.txt", Buffer());
+    Call("cache.addFile ( 'x.txt', 'file://level.txt' )");
+    Expect({{"cache.removeFile ( 'x.txt' )", ""}, {"cache.getFileStatus ( 'x.txt' )", "-1"}});
 }
 
 }  // namespace Corvane::ClientCore

@@ -20,8 +20,11 @@ HTTPFile::HTTPFile(const String& path, Header header) : m_path(path), m_header(s
 }
 
 HTTPConsumer::Answer HTTPFile::Begin(const HTTPResponse& response, uint32_t offset) {
-    // The old file is as good as the server's.
-    if (response.status == 304) return kDone;
+    if (response.status == 304) {
+        // The old file is as good as the server's, and better than a part of what was there in between.
+        HTTPFile::End(false);
+        return kDone;
+    }
     if (m_file < 0) {
         // What a killed program of the same number may have left.
         unlink(m_partPath.GetText());

@@ -339,6 +339,29 @@ TEST_F(HTTPClientTest, LeavesTheOldFileWhenItIsGoodOrTheNewOneIsNot) {
     EXPECT_EQ(load("\"2\"", 100, "missing/file")->GetState(), HTTPRequest::kFailed);
 }
 
+TEST_F(HTTPClientTest, LeavesTheOldFileWhenItIsGoodAgain) {
+    std::atomic<bool> isBack = false;
+    Serve([&](const WebServer::Request&) {
+        return std::string(isBack ? "HTTP/1.1 304 Not Modified\r\n\r\n"
+                                  : "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhello");
+    });
+    m_folder.Write("file", "old");
+    const RequestPtr request = HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str());
+    request->AddField("If-None-Match", "\"1\"");
+    request->SetConsumer(std::make_shared<HTTPFile>((m_folder / "file").c_str()));
+    m_client->Send(request);
+    EXPECT_TRUE(RunUntil([&] { return request->GetReceivedSize() == 5; }));
+    request->SetPaused(true);
+    isBack = true;
+    // It takes over the only channel.
+    Run(HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str()));
+    request->SetPaused(false);
+    EXPECT_TRUE(RunUntil([&] { return request->HasEnded(); }));
+    EXPECT_EQ(request->GetState(), HTTPRequest::kSucceeded);
+    EXPECT_EQ(m_folder.Read("file"), "old");
+    EXPECT_EQ(m_folder.Count(), 1u);
+}
+
 TEST_F(HTTPClientTest, CountsBodiesWithoutALength) {
     Serve([](const WebServer::Request&) {
         return "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + std::string(3 << 20, 'x');
