@@ -403,6 +403,13 @@ TEST_P(CacheManagerTest, UsesTheGamesOwnFiles) {
     };
     for (const auto& file : kFiles)
         EXPECT_EQ(Call("cache.getFileContentAsString ( '" + file.name + "' )"), file.content) << file.name;
+    // A game from the web reads nothing that others have saved.
+    m_game->SetTakesNativePlugins(false);
+    for (const char* path : {"Saves/me.txt", "./Saves//me.txt", "level/../Saves/me.txt"}) {
+        Call("cache.addFile ( 'x.txt', 'file://" + std::string(path) + "' )");
+        Expect({{"cache.getFileStatus ( 'x.txt' )", "-1"}});
+        EXPECT_EQ(Call("cache.getFileContentAsString ( '" + std::string(path) + "' )"), "''") << path;
+    }
     // They stay where they are.
     Call("cache.addFile ( 'x.txt', 'file://level.txt' )");
     Call("cache.removeFile ( 'x.txt' )");

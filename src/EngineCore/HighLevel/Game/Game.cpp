@@ -1,5 +1,7 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 
+#include <filesystem>
+
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Model/ObjectModel.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
@@ -13,6 +15,13 @@ namespace {
 
 void PauseDevices(bool paused) {
     EngineServices::GetInstance()->ForEachDevice([paused](KernelDevice& device) { device.Pause(paused); });
+}
+
+/// Whether the player keeps there what belongs to itself, or to other games.
+bool IsPrivate(const String& path) {
+    const std::filesystem::path plain = std::filesystem::path(path.GetText()).lexically_normal();
+    const std::string first = plain.empty() ? "" : plain.begin()->string();
+    return first == "Saves" || first == "Cache" || first.starts_with("VRNClient.");
 }
 
 }  // namespace
@@ -52,7 +61,9 @@ String Game::GetInnerPath(const String& uri) const {
     for (const String* folder : {&m_packDirectory, &EngineEnvironment::Get().workPath}) {
         if (!folder->IsEmpty() && path.BeginsBy(*folder)) path.RemoveData(0, folder->GetLength());
     }
-    return FileUtils::StaysInside(path) ? path : String();
+    // A game that nobody has installed here could send away what it reads.
+    const bool isOpen = FileUtils::StaysInside(path) && (m_takesNativePlugins || !IsPrivate(path));
+    return isOpen ? path : String();
 }
 
 bool Game::Run() {
