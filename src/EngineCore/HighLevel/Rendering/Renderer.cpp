@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Rendering/Renderer.h"
 
 #include "EngineCore/HighLevel/Rendering/RenderMapTarget.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
 
@@ -48,6 +49,7 @@ bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::
     if (!surroundings || surroundings->hasSky) m_backdrop.DrawSkyBox(view);
     if (surroundings) SetupMatrices(*lens, &surroundings->clipPlane);
     SetupAmbience(view);
+    if (isOnScreen && m_overlay) m_overlay->DrawGrid(scene);
     m_device.SetDepthBufferAccess(true, true);
     if (isOnScreen) m_device.SetShadow(m_shadows.GetShadow());
     m_device.SetBackFaces(surroundings && surroundings->hasBackFaces);
@@ -65,6 +67,10 @@ bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::
     m_device.SetBackFaces(false);
 
     if (isOnScreen) m_screenEffects.End();
+    if (isOnScreen && m_overlay) {
+        SetupMatrices(*lens, nullptr);
+        m_overlay->Draw(scene, camera);
+    }
     return true;
 }
 
@@ -80,7 +86,10 @@ Renderer::Renderer(GFXDevice& device)
       m_reflections(*this, device),
       m_effects(device),
       m_hud(device),
-      m_screenEffects(device) {}
+      m_screenEffects(device) {
+    if (s_overlayCreator && EngineServices::GetInstance()->GetMode() == EngineServices::Mode::kEditor)
+        m_overlay.reset(s_overlayCreator(*this));
+}
 
 bool Renderer::Draw(Scene* scene, bool clear) {
     const bool succeeded = DrawFrame(scene, clear);

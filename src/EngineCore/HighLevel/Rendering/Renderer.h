@@ -7,6 +7,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererLights.h"
 #include "EngineCore/HighLevel/Rendering/RendererOcclusionManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererOcean.h"
+#include "EngineCore/HighLevel/Rendering/RendererOverlay.h"
 #include "EngineCore/HighLevel/Rendering/RendererReflectionManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShadowManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShapes.h"
@@ -26,6 +27,10 @@ public:
     explicit Renderer(GFXDevice& device);
     /// What the kernel calls for its renderer.
     static FrameRenderer* Create();
+    /// For renderers that are made from now on. Only editors have overlays.
+    static void SetOverlayCreator(RendererOverlay::Creator creator) { s_overlayCreator = creator; }
+    /// Null outside editors.
+    RendererOverlay* GetOverlay() const { return m_overlay.get(); }
 
     void SetOptions(const RenderingOptions& options) override {
         m_shadows.SetOptions(options);
@@ -61,6 +66,8 @@ private:
     void UpdateReflections(const Scene& scene);
     void DrawMask();
 
+    static inline RendererOverlay::Creator s_overlayCreator = nullptr;
+
     GFXDevice& m_device;
     RendererLights m_lights;
     RendererBackdrop m_backdrop;
@@ -73,6 +80,7 @@ private:
     RendererEffects m_effects;
     RendererHUDManager m_hud;
     GFXScreenEffects m_screenEffects;
+    std::unique_ptr<RendererOverlay> m_overlay;
     Mask m_mask = kNoMask;
     GFXColor m_fadeColor;
     float m_fadeFactor = 0;
