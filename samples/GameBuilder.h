@@ -4,7 +4,8 @@
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 /// Saves what a game has besides its scripts, and enters in the game what it begins with. Written by the
-/// game, in C++ files beside its scripts.
+/// game, in C++ files beside its scripts. Where characters walk, the scene's `GetNavigationManager` lays its
+/// mesh on the floors that it is given with `Add`.
 bool BuildContent(Corvane::EngineCore::Game& game);
 
 /// The resource of that name, which is empty when it is new. Textures stay so: without a window their

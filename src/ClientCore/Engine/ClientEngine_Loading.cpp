@@ -120,7 +120,7 @@ bool ClientEngine::LoadGame(Pack& pack) {
         return false;
     }
     m_game->SetPackPath(pack.path);
-    m_game->SetTakesNativePlugins(GameFiles::IsFromUser(pack.path));
+    m_game->SetInstalled(GameFiles::IsFromUser(pack.path));
     m_gameManager.SetGame(m_game);
     return true;
 }

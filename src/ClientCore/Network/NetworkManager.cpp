@@ -161,6 +161,7 @@ void NetworkManager::SetClientType(int type) {
 
 void NetworkManager::SetHTTPRootURL(const String& url) {
     m_rootURL.Empty();
+    m_httpClient.SetReferer(HTTPClient::kNoReferer);
     if (!HTTPClient::IsWebAddress(url)) return;
     const int host = url.FindFirst("://");
     const int query = url.FindFirstOf("?#");

@@ -404,7 +404,7 @@ TEST_P(CacheManagerTest, UsesTheGamesOwnFiles) {
     for (const auto& file : kFiles)
         EXPECT_EQ(Call("cache.getFileContentAsString ( '" + file.name + "' )"), file.content) << file.name;
     // A game from the web reads nothing that others have saved.
-    m_game->SetTakesNativePlugins(false);
+    m_game->SetInstalled(false);
     for (const char* path : {"Saves/me.txt", "./Saves//me.txt", "level/../Saves/me.txt"}) {
         Call("cache.addFile ( 'x.txt', 'file://" + std::string(path) + "' )");
         Expect({{"cache.getFileStatus ( 'x.txt' )", "-1"}});

@@ -39,6 +39,8 @@ public:
     void SetUsesCookies(bool usesCookies) { m_usesCookies = usesCookies; }
     /// Before the next request, servers are strangers again.
     void ForgetCookies();
+    /// For games that don't come from the web.
+    static constexpr const char* kNoReferer = "localhost";
     /// The page that requests sent from now on come from.
     void SetReferer(const EngineCore::String& referer) { m_referer = referer; }
     /// Whether an address is that of a web server.
@@ -67,7 +69,7 @@ private:
     bool m_hasWorker = false;
     std::vector<RequestPtr> m_requests;
     bool m_usesCookies = true;
-    EngineCore::String m_referer = "localhost";
+    EngineCore::String m_referer = kNoReferer;
 
     std::atomic<uint32_t> m_maxChannels = 1;
     /// Whether the network's thread has requests to start or to stop.

@@ -22,17 +22,20 @@ void WriteMembers(File& file, const StringHashTable<T>& members, Write write) {
     }
 }
 
-/// Whoever reads a member may leave the rest of its section.
-template <typename Read>
-void ReadMembers(File& file, Read read) {
+/// Whoever reads a member may leave the rest of its section. Of several with one name, the first counts.
+template <typename T, typename Read>
+void ReadMembers(File& file, StringHashTable<T>& members, Read read) {
+    Array<std::pair<String, T>> newMembers;
     uint32_t count;
     file >> count;
     for (; count > 0 && file.BeginReadSection(); --count) {
-        String name;
-        file >> name;
-        read(name);
+        std::pair<String, T> member;
+        file >> member.first;
+        read(member.first, member.second);
+        newMembers.Add(std::move(member));
         file.EndReadSection();
     }
+    members.AddAll(newMembers);
 }
 
 bool HasStoredValue(AIVariable::Type type, uint8_t version) {
@@ -113,9 +116,8 @@ Ref<Script> AIModel::FindScript(const char* kind, const char* oldKind, const Str
 }
 
 void AIModel::LoadVariables(File& file, uint8_t version) {
-    ReadMembers(file, [&](const String& name) {
+    ReadMembers(file, m_variables, [&](const String&, AIVariableTemplate& variable) {
         uint32_t type;
-        AIVariableTemplate variable;
         AIVariable& value = variable.initialValue;
         file >> type >> variable.description;
         value.SetType(type <= AIVariable::kXMLObject ? AIVariable::Type(type) : AIVariable::kNil);
@@ -128,25 +130,21 @@ void AIModel::LoadVariables(File& file, uint8_t version) {
             if (value.GetType() == AIVariable::kHashTable) file >> ignoredCount;
             file >> variable.designerViewType >> variable.designerFlags >> variable.designerViewParams;
         }
-        m_variables.Add(name, variable);
     });
 }
 
 void AIModel::LoadFunctions(File& file, const char* oldKind) {
-    ReadMembers(file, [&](const String& name) {
-        if (!m_functions.Contains(name)) m_functions.Add(name, {FindScript(kFunctionScript, oldKind, name)});
+    ReadMembers(file, m_functions, [&](const String& name, AIFunction& function) {
+        function.script = FindScript(kFunctionScript, oldKind, name);
     });
 }
 
 void AIModel::LoadStates(File& file, uint8_t version) {
     const char* oldKind = version <= kLastOldVersion ? "_BaseState_" : nullptr;
-    ReadMembers(file, [&](const String& name) {
-        if (m_states.Contains(name)) return;
-        AIState state;
+    ReadMembers(file, m_states, [&](const String& name, AIState& state) {
         if (version >= 9) file >> state.flags;
         for (int i = 0; i < AIState::kCallbackCount; ++i)
             state.scripts[i] = FindScript(kStateScript, oldKind, name + AIState::kCallbackNames[i]);
-        m_states.Add(name, state);
     });
     file >> m_initialState;
     if (!m_states.Contains(m_initialState)) m_initialState.Empty();
@@ -154,16 +152,13 @@ void AIModel::LoadStates(File& file, uint8_t version) {
 
 void AIModel::LoadHandlers(File& file, uint8_t version) {
     const char* oldKind = version <= kLastOldVersion ? "_MetaHandler_" : nullptr;
-    ReadMembers(file, [&](const String& name) {
-        if (m_handlers.Contains(name)) return;
-        AIHandler handler;
+    ReadMembers(file, m_handlers, [&](const String& name, AIHandler& handler) {
         // Before version 3 the name alone tells whose event it is.
         if (version >= 3)
             file >> handler.flags;
         else if (IsValidCustomHandlerName(name))
             handler.flags = AIHandler::kCustom;
         handler.script = FindScript(kHandlerScript, oldKind, name);
-        m_handlers.Add(name, handler);
     });
 }
 

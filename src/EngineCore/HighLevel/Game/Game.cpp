@@ -62,7 +62,7 @@ String Game::GetInnerPath(const String& uri) const {
         if (!folder->IsEmpty() && path.BeginsBy(*folder)) path.RemoveData(0, folder->GetLength());
     }
     // A game that nobody has installed here could send away what it reads.
-    const bool isOpen = FileUtils::StaysInside(path) && (m_takesNativePlugins || !IsPrivate(path));
+    const bool isOpen = FileUtils::StaysInside(path) && (m_isInstalled || !IsPrivate(path));
     return isOpen ? path : String();
 }
 

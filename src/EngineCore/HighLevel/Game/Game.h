@@ -81,8 +81,8 @@ public:
     const FrameTimer& GetFrameTimer() const { return m_frameTimer; }
 
     void SetPackPath(const String& path);
-    /// Whether native code beside the pack may be loaded.
-    void SetTakesNativePlugins(bool takes) { m_takesNativePlugins = takes; }
+    /// Whether the user put it here. Only then may it load native code, and read what others have saved.
+    void SetInstalled(bool installed) { m_isInstalled = installed; }
     /// Up to the pack path's last '/', or "./".
     const String& GetPackDirectory() const { return m_packDirectory; }
     /// The path of a file that a script names, below the folder of the pack or the player's. Empty when it
@@ -265,7 +265,7 @@ private:
     Array<Ref<ObjectModel>> m_forcedModels;
     String m_overlayMovieName;
     Ref<Resource> m_overlayMovie;
-    bool m_takesNativePlugins = true;
+    bool m_isInstalled = true;
     bool m_hasRegisteredPlugins = false;
     Array<LoadedPlugin> m_plugins;
     std::unique_ptr<GameEditionData> m_editionData;

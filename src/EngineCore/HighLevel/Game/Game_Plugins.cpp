@@ -88,7 +88,7 @@ bool Game::RegisterNativePlugin(const String& name) {
     for (const LoadedPlugin& plugin : m_plugins) {
         if (plugin.name == name) return plugin.isRegistered;
     }
-    if (!m_takesNativePlugins) return warn("Native plugins are only for games that are installed here");
+    if (!m_isInstalled) return warn("Native plugins are only for games that are installed here");
 
     const String folder = GetPluginFolder(name);
     const bool isInside = !name.IsEmpty() && FileUtils::StaysInside(name);

@@ -45,6 +45,10 @@ void SceneNavigationManager::SetNodeOccupied(uint32_t node, bool occupied) {
     if (node < m_nodes.GetCount()) SetFlag(m_nodes[node], Node::kOccupied, occupied);
 }
 
+void SceneNavigationManager::SelectNode(uint32_t node, bool select) {
+    if (node < m_nodes.GetCount()) SetFlag(m_nodes[node], Node::kSelected, select);
+}
+
 void SceneNavigationManager::EnableNode(uint32_t node, bool enable) {
     if (node >= m_nodes.GetCount()) return;
     // A new way may lead out of a closed area.

@@ -20,6 +20,7 @@ public:
             // These two are not stored.
             kOccupied = 0x100,  ///< by an object that walks
             kDisabled = 0x200,  ///< no path leads there
+            kSelected = 0x400,  ///< in an editor
         };
 
         uint16_t flags = 0;
@@ -59,6 +60,25 @@ public:
     /// itself has no nodes. False when there is no way.
     bool FindPath(uint32_t start, uint32_t goal, Array<uint32_t>& path);
 
+    /// Where the mesh is nearest, on a node or between two. False for an empty mesh.
+    bool FindNearestPoint(const Vector3& point, Vector3& nearest) const;
+    /// Up, where a node lacks neighbours.
+    Vector3 GetNodeNormalVector(uint32_t node) const;
+
+    // For those who build games.
+
+    /// The distance between neighbours. Another one empties the mesh.
+    void SetPrecision(float precision);
+    float GetPrecision() const { return m_precision; }
+    /// Lays nodes on top of a shape, wherever it is. False for other objects.
+    bool Add(Object* object);
+    /// Removes the nodes on a shape and below it.
+    bool Remove(const Object* object);
+    void SelectNode(uint32_t node, bool select);
+    void RemoveSelection();
+    /// Makes links, lookup table and clusters anew from the nodes' positions.
+    void Remesh();
+
     bool Load(File& file, uint8_t sceneVersion) override;
     bool Save(File& file) override;
     bool Copy(const ScenePart& source) override;
@@ -78,9 +98,11 @@ private:
         uint32_t node;
     };
 
-    /// Makes links, lookup table and clusters anew from the nodes' positions.
-    void Remesh();
-    // Its steps.
+    template <typename Condition>
+    void RemoveNodes(Condition condition);
+
+    // The steps of `Remesh`.
+
     void SortNodes();
     void CleanNodes();
     void ConnectNodes();

@@ -62,7 +62,7 @@ bool SceneNavigationManager::LoadNodes(File& file, uint8_t version) {
         file >> node.flags >> node.position;
         file.ReadBuffer(node.links, sizeof(uint32_t), linkCount);
         if (version > 5) file >> node.cluster;
-        node.flags = uint16_t(node.flags & ~(Node::kOccupied | Node::kDisabled));
+        node.flags = uint16_t(node.flags & ~(Node::kOccupied | Node::kDisabled | Node::kSelected));
         if (!std::isfinite(node.position.x + node.position.y + node.position.z)) return false;
     }
     return true;

@@ -68,6 +68,7 @@ void SceneNavigationManager::Remesh() {
         Log::MessageF(Log::kDebug, "Navigation mesh : %s in %ds", step.end, int(timer.GetElapsed()));
         EngineServices::GetInstance()->RefreshEditorUI();
     }
+    OnNodesChanged();
     const size_t nodeSize = m_nodes.GetCount() * (sizeof(Node) + sizeof(Mark));
     const size_t lookupSize = m_lookupTable.GetCount() * sizeof(NodeLookupInfo);
     Log::MessageF(Log::kDebug, "Navigation mesh updated : %u nodes (%zuKo+%zuKo)", m_nodes.GetCount(),

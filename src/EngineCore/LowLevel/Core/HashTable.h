@@ -63,10 +63,12 @@ public:
         return false;
     }
     bool AddEmpty(const Key& key) { return Add(key, Value()); }
-    /// Adds many in any order, which would take quadratic time one by one. Sorts them for that.
+    /// Adds many in any order, which would take quadratic time one by one. Sorts them for that. Of several
+    /// with one key, the first is added.
     void AddAll(Array<std::pair<Key, Value>>& pairs) {
-        std::sort(pairs.begin(), pairs.end(),
-                  [](const auto& a, const auto& b) { return KeyOrder::Compare(a.first, b.first) < 0; });
+        std::stable_sort(pairs.begin(), pairs.end(), [](const auto& a, const auto& b) {
+            return KeyOrder::Compare(a.first, b.first) < 0;
+        });
         for (const auto& [key, value] : pairs) Add(key, value);
     }
     bool Remove(const Key& key) {
