@@ -28,6 +28,7 @@
 #include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
 #include "EngineCore/LowLevel/Graphics/GFXMesh.h"
 #include "EngineCore/LowLevel/Graphics/GFXParticleSystem.h"
+#include "EngineCore/LowLevel/Graphics/GFXParticleSystemUpdater.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Graphics/GFXPolygonTrail.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
@@ -111,6 +112,7 @@ bool Kernel::Init(Mode mode) {
     m_gameFactory.reset(new GameFactory);
 
     m_gfxDevice.reset(new GFXDevice);
+    m_particleUpdater.reset(new GFXParticleSystemUpdater);
     for (int i = 0; i < kDeviceCount; ++i) {
         if (s_deviceCreators[i]) m_devices[i].reset(s_deviceCreators[i]());
     }
@@ -144,6 +146,7 @@ void Kernel::Shutdown() {
     m_objectFactory.reset();
     m_resourceFactory.reset();
     for (std::unique_ptr<KernelDevice>& device : m_devices) device.reset();
+    m_particleUpdater.reset();
     m_gfxDevice.reset();
 
     m_networkInfos.reset();

@@ -7,6 +7,7 @@
 namespace Corvane::EngineCore {
 
 class GFXDevice;
+class GFXParticleSystemUpdater;
 
 /// The engine's root: it creates and owns the services, runs the games' frames and hands them to the
 /// renderer.
@@ -58,6 +59,7 @@ private:
     bool m_initialized = false;
     Timer m_timer;
     std::unique_ptr<GFXDevice> m_gfxDevice;
+    std::unique_ptr<GFXParticleSystemUpdater> m_particleUpdater;
     std::unique_ptr<FrameRenderer> m_renderer;
     bool m_hasWarnedOfRenderer = false;
 };

@@ -4,8 +4,10 @@
 #include <benchmark/benchmark.h>
 
 #include <memory>
+#include <optional>
 #include <vector>
 
+#include "EngineCore/LowLevel/Graphics/GFXParticleSystemUpdater.h"
 #include "benchmarks/EngineCore/LowLevel/Graphics/BenchmarkDevice.h"
 
 namespace Corvane::EngineCore {
@@ -33,6 +35,7 @@ public:
         for (int i = 0; i < 60; ++i) Run();
     }
     void Run() {
+        const GFXParticleSystemUpdater::Frame frame;
         for (const auto& emitter : m_emitters) emitter->RunOneFrame(1 / 60.f, GFXObstacles());
     }
     void Draw(GFXDevice& device) const {
@@ -52,15 +55,36 @@ private:
 };
 
 void UpdateParticles(benchmark::State& state) {
+    std::optional<GFXParticleSystemUpdater> updater;
+    if (state.range(0)) updater.emplace();
     Fountains fountains;
     int64_t count = 0;
     for (auto _ : state) {
         fountains.Run();
         count += fountains.CountParticles();
     }
+    state.SetLabel(state.range(0) ? "two threads" : "one thread");
     state.SetItemsProcessed(count);
 }
-BENCHMARK(UpdateParticles)->Unit(benchmark::kMillisecond);
+BENCHMARK(UpdateParticles)->Unit(benchmark::kMillisecond)->UseRealTime()->Arg(0)->Arg(1);
+
+void UpdateIsosurface(benchmark::State& state) {
+    GFXParticleSystem* system;
+    GFXParticleSystem::Create(&system);
+    system->maxCount = uint16_t(state.range(0));
+    system->initiallyAlive = 255;
+    system->gravity = 32;
+    for (float& size : system->sizes) size = 0.1f;
+    const Transform transform;
+    GFXParticleSystemInstance emitter;
+    emitter.SetTransform(&transform);
+    emitter.SetParticleSystem(system);
+    system->Release();
+    for (int i = 0; i < 60; ++i) emitter.RunOneFrame(1 / 60.f, GFXObstacles());
+    GFXIsosurface surface;
+    for (auto _ : state) surface.Update(emitter.GetParticles());
+}
+BENCHMARK(UpdateIsosurface)->Unit(benchmark::kMillisecond)->Arg(100)->Arg(1000);
 
 void DrawParticles(benchmark::State& state) {
     GFXDevice* device = GetBenchmarkDevice();

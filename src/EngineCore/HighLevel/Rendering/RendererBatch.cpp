@@ -3,6 +3,8 @@
 #include <cstring>
 #include <numeric>
 
+#include "EngineCore/LowLevel/Core/Floats.h"
+
 namespace Corvane::EngineCore {
 
 namespace {
@@ -15,15 +17,6 @@ struct Vertex {
 };
 static_assert(sizeof(Vertex) == 32);
 
-/// Four floats at once, which halves the time.
-using Floats = float __attribute__((vector_size(16)));
-
-Floats Load(const float* numbers) {
-    Floats floats;
-    std::memcpy(&floats, numbers, sizeof floats);
-    return floats;
-}
-
 /// Whether normals and the fronts of triangles go the same way as the vertices.
 bool KeepsShape(const Matrix44& matrix) {
     const Vector3 x = matrix.GetColumn(0), y = matrix.GetColumn(1), z = matrix.GetColumn(2);
@@ -34,7 +27,9 @@ bool KeepsShape(const Matrix44& matrix) {
 }
 
 void Place(const Vertex* source, uint32_t count, const Matrix44& matrix, Vertex* destination) {
-    const Floats x = Load(matrix.m), y = Load(matrix.m + 4), z = Load(matrix.m + 8), w = Load(matrix.m + 12);
+    // Four floats at once halve the time.
+    const Floats x = LoadFloats(matrix.m), y = LoadFloats(matrix.m + 4), z = LoadFloats(matrix.m + 8),
+                 w = LoadFloats(matrix.m + 12);
     for (; count > 0; --count, ++source, ++destination) {
         const Vector3 &p = source->position, &n = source->normal;
         const Floats position = x * p.x + y * p.y + z * p.z + w;

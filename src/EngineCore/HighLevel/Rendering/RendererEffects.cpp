@@ -31,7 +31,7 @@ void RendererEffects::Find(const RendererView& view) {
         for (uint32_t i = 0; const auto* trail = attributes.GetPolygonTrail(i); ++i)
             if (trail->GetSegmentCount() > 0) m_trails.Add({trail, visibility}, nearness);
         for (uint32_t i = 0; const auto* emitter = attributes.GetParticleEmitter(i); ++i) {
-            if (emitter->GetParticles().IsEmpty()) continue;
+            if (emitter->GetParticles().IsEmpty() || emitter->GetIsosurface()) continue;
             const uint64_t rank = 255 - emitter->GetParticleSystem()->priority;
             m_emitters.Add({emitter, visibility}, rank << 32 | nearness);
         }

@@ -6,7 +6,8 @@
 
 namespace Corvane::EngineCore {
 
-/// Draws the trails and particles of a scene. They lie over everything else that isn't nearer.
+/// Draws the trails and particles of a scene. They lie over everything else that isn't nearer. Liquids are
+/// shapes.
 class RendererEffects {
 public:
     explicit RendererEffects(GFXDevice& device) : m_device(device) {}

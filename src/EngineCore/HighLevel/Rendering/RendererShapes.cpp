@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterialOverrides.h"
@@ -83,6 +84,7 @@ void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* o
                        .opacity = visibility});
         for (const GFXCurve& curve : attributes.GetCurves()) m_curves.Add({object, &curve, visibility});
     }
+    for (const Object* object : view.GetScene().GetObjectList(Object::kTypeSfx)) AddLiquids(view, *object);
     if (const Terrain* terrain = view.GetScene().GetTerrain()) AddLand(view, *terrain);
     m_opaque.Sort();
     m_firstSky = m_opaque.GetCount();
@@ -92,6 +94,25 @@ void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* o
            m_opaque[m_firstOther].instance->HasOption(GFXMeshInstance::kIsOccluder))
         ++m_firstOther;
     m_transparent.Sort();
+}
+
+void RendererShapes::AddLiquids(const RendererView& view, const Object& object) {
+    static const Matrix44 kInWorld;
+    const ObjectSfxAttributes& attributes = *object.GetSfxAttributes();
+    for (uint32_t i = 0; const auto* emitter = attributes.GetParticleEmitter(i); ++i) {
+        GFXIsosurface* surface = emitter->GetIsosurface();
+        if (!surface || surface->IsEmpty()) continue;
+        const float visibility = view.GetVisibility(object);
+        if (visibility == 0 || !view.IsInSight(object)) return;
+        const bool isInObject =
+            emitter->GetParticleSystem()->HasOption(GFXParticleSystem::kUseObjectTransform);
+        const Matrix44& placement = isInObject ? object.GetTransform().GetGlobalMatrix() : kInWorld;
+        AddMesh(view, {.object = &object,
+                       .placement = &placement,
+                       .bounds = surface->GetBoundingBox().GetTransformed(placement),
+                       .instance = surface->GetMeshInstance(),
+                       .opacity = visibility});
+    }
 }
 
 void RendererShapes::AddLand(const RendererView& view, const Terrain& terrain) {
@@ -208,6 +229,12 @@ Matrix44 RendererShapes::GetMatrix(const RendererView& view, const Shape& shape)
     return matrix;
 }
 
+Box RendererShapes::GetBoundsInObject(const Shape& shape) {
+    return shape.placement
+               ? shape.bounds.GetTransformed(shape.object->GetTransform().GetInverseGlobalMatrix())
+               : shape.subset->GetBoundingBox();
+}
+
 GFXDrawSettings RendererShapes::GetSettings(const RendererView& view, const Shape& shape) {
     const SceneSettings::ScreenSizes& sizes = view.GetSettings().screenSizes;
     const GFXMaterial& material = *shape.material;
@@ -272,7 +299,7 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
         const GFXDrawSettings settings = GetSettings(view, shape);
         RendererLights::Set found;
         if (shape.material->HasOption(GFXMaterial::kDynLightingReceiver))
-            found = shape.object ? lights.FindLights(*shape.object, shape.subset->GetBoundingBox())
+            found = shape.object ? lights.FindLights(*shape.object, GetBoundsInObject(shape))
                                  : lights.FindLightsOnLand(shape.bounds);
 
         const bool isInProjector = lights.IsInProjector(shape.object, shape.bounds);

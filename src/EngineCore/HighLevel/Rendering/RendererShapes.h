@@ -12,13 +12,13 @@ namespace Corvane::EngineCore {
 class Terrain;
 struct GFXCurve;
 
-/// Draws the meshes and the curves of a view.
+/// Draws the meshes and the curves of a view, and the liquids of its particles.
 class RendererShapes {
 public:
     /// One subset of the mesh that an object shows, or of a piece of land, or of a plant.
     struct Shape {
         const Object* object = nullptr;  ///< null for land and plants
-        /// Where land and plants are.
+        /// Where land, plants and liquids are.
         const Matrix44* placement = nullptr;
         Box bounds = {};  ///< in the world
         GFXMeshInstance* instance = nullptr;
@@ -73,6 +73,7 @@ private:
     };
     using ShapeList = RendererDrawList<Shape>;
 
+    void AddLiquids(const RendererView& view, const Object& object);
     void AddLand(const RendererView& view, const Terrain& terrain);
     /// Completes a shape that has no subset yet, for each subset of its mesh.
     void AddMesh(const RendererView& view, Shape shape);
@@ -81,6 +82,8 @@ private:
     static bool IsSubsetInView(const RendererView& view, const Shape& shape);
     static GFXDrawSettings GetSettings(const RendererView& view, const Shape& shape);
     static GFXVertexBuffer* GetLightMapSource(const Shape& shape);
+    /// Of a subset whose shape has an object.
+    static Box GetBoundsInObject(const Shape& shape);
     static Matrix44 GetMatrix(const RendererView& view, const Shape& shape);
     bool HasShell(const Shape& shape) const;
     bool IsBatchable(const Shape& shape, const RendererBatch::Piece& piece) const;

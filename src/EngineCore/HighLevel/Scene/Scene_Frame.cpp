@@ -7,6 +7,7 @@
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectControllerKind.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/LowLevel/Graphics/GFXParticleSystemUpdater.h"
 
 namespace Corvane::EngineCore {
 
@@ -33,6 +34,8 @@ void Scene::RunPart(ScenePart::Kind kind, float seconds) {
 }
 
 void Scene::RunObjects(float seconds) {
+    // The particles of all objects move together, when everything else has.
+    const GFXParticleSystemUpdater::Frame particleFrame;
     m_activeSensors.RemoveAll(false);
     const Ref<Object> camera = m_activeCamera;
     const ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;

@@ -20,9 +20,8 @@ public:
         kFacesUp = 0x10,  ///< flat on the ground, in place of towards the camera
         kCollidesWithColliders = 0x20,
         kIsDestroyedByCollision = 0x40,
-        // Only kept for files. No surface is drawn around particles, and all are updated at once.
-        kGeneratesIsosurface = 0x80,
-        kUpdatesSynchronously = 0x100,
+        kGeneratesIsosurface = 0x80,    ///< a liquid with a lit surface, in place of squares
+        kUpdatesSynchronously = 0x100,  ///< never on another thread
     };
     /// Directions are those of an emitter that isn't turned.
     enum EmitterType : uint8_t {

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "EngineCore/LowLevel/Core/Math.h"
+#include "EngineCore/LowLevel/Graphics/GFXParticleSystemUpdater.h"
 
 namespace Corvane::EngineCore {
 
@@ -48,26 +49,27 @@ private:
 /// What particles meet on their way. They lose the speed with which they come towards it, and slide on.
 class Collisions {
 public:
-    Collisions(const GFXParticleSystem& system, const Transform& transform, const GFXObstacles& obstacles)
+    /// Without obstacles there are none.
+    Collisions(const GFXParticleSystem& system, const Transform& transform, const GFXObstacles* obstacles)
         : m_system(system), m_transform(transform), m_obstacles(obstacles) {}
 
     /// These tell whether the particle is still there.
 
     bool MeetColliders(GFXParticle& particle, float seconds) const {
-        if (!m_system.HasOption(GFXParticleSystem::kCollidesWithColliders)) return true;
+        if (!m_obstacles || !m_system.HasOption(GFXParticleSystem::kCollidesWithColliders)) return true;
         const Vector3 start = ToWorld(particle.position);
         const Vector3 way = ToWorld(particle.position + particle.velocity * seconds) - start;
         const float length = way.Length();
         Vector3 normal;
-        if (!(length > Math::kEpsilon) || !m_obstacles.FindCollider(start, way / length, length, normal))
+        if (!(length > Math::kEpsilon) || !m_obstacles->FindCollider(start, way / length, length, normal))
             return true;
         return Touch(particle, normal);
     }
     bool MeetGround(GFXParticle& particle) const {
-        if (!m_system.HasOption(GFXParticleSystem::kCollidesWithTerrain)) return true;
+        if (!m_obstacles || !m_system.HasOption(GFXParticleSystem::kCollidesWithTerrain)) return true;
         Vector3 place = ToWorld(particle.position), normal;
         float height;
-        if (!m_obstacles.FindGround(place, height, normal) || place.y >= height) return true;
+        if (!m_obstacles->FindGround(place, height, normal) || place.y >= height) return true;
         place.y = height;
         particle.position =
             IsInObject() ? m_transform.GetInverseGlobalMatrix().TransformVector34(place) : place;
@@ -93,7 +95,7 @@ private:
 
     const GFXParticleSystem& m_system;
     const Transform& m_transform;
-    const GFXObstacles& m_obstacles;
+    const GFXObstacles* m_obstacles;
 };
 
 }  // namespace
@@ -101,6 +103,8 @@ private:
 bool GFXParticleSystemInstance::RunOneFrame(float seconds, const GFXObstacles& obstacles) {
     const GFXParticleSystem* system = GetParticleSystem();
     const uint32_t capacity = system ? system->maxCount : 0;
+    const bool isLiquid = system && system->HasOption(GFXParticleSystem::kGeneratesIsosurface);
+    if (isLiquid != bool(m_isosurface)) m_isosurface.reset(isLiquid ? new GFXIsosurface : nullptr);
     if (m_particles.GetCapacity() != capacity) {
         m_particles.RemoveAll(true);
         if (!m_particles.Reserve(capacity)) return false;
@@ -108,9 +112,41 @@ bool GFXParticleSystemInstance::RunOneFrame(float seconds, const GFXObstacles& o
     } else if (TakeRestart()) {
         Reinit();
     } else if (capacity > 0 && !(IsPaused() && m_particles.IsEmpty())) {
-        UpdateParticles(seconds, obstacles);
+        CreateSomeParticles(seconds);
+        const bool mayCollide = system->HasOption(GFXParticleSystem::kCollidesWithTerrain) ||
+                                system->HasOption(GFXParticleSystem::kCollidesWithColliders);
+        if (mayCollide) MoveParticles(seconds, &obstacles);
+        // What has moved may still need its surface.
+        if (!mayCollide || m_isosurface) QueueUpdate(mayCollide ? 0 : seconds);
     }
     return !m_particles.IsEmpty();
+}
+
+void GFXParticleSystemInstance::QueueUpdate(float seconds) {
+    GFXParticleSystemUpdater* updater = GFXParticleSystemUpdater::GetInstance();
+    const bool canWait =
+        !m_isQueued && !GetParticleSystem()->HasOption(GFXParticleSystem::kUpdatesSynchronously);
+    if (canWait && updater && updater->PushParticleSystem(this, seconds))
+        m_isQueued = true;
+    else
+        UpdateParticles(seconds);
+}
+
+void GFXParticleSystemInstance::LeaveQueue() {
+    if (m_isQueued) GFXParticleSystemUpdater::GetInstance()->RemoveParticleSystem(this);
+    m_isQueued = false;
+}
+
+void GFXParticleSystemInstance::UpdateParticles(float seconds) {
+    m_isQueued = false;
+    MoveParticles(seconds, nullptr);
+    if (m_isosurface) m_isosurface->Update(m_particles);
+}
+
+void GFXParticleSystemInstance::Clear() {
+    LeaveQueue();
+    m_particles.RemoveAll(false);
+    if (m_isosurface) m_isosurface->Clear();
 }
 
 void GFXParticleSystemInstance::Reinit() {
@@ -122,7 +158,7 @@ void GFXParticleSystemInstance::Reinit() {
     if (!system || IsPaused()) return;
     const uint32_t count = system->initiallyAlive * m_particles.GetCapacity() / 255;
     while (m_particles.GetCount() < count) CreateOneParticle();
-    UpdateParticles(0, GFXObstacles());
+    UpdateParticles(0);
 }
 
 void GFXParticleSystemInstance::CreateSomeParticles(float seconds) {
@@ -204,8 +240,7 @@ void GFXParticleSystemInstance::CreateOneParticle() {
     m_particles.Add(particle);
 }
 
-void GFXParticleSystemInstance::UpdateParticles(float seconds, const GFXObstacles& obstacles) {
-    CreateSomeParticles(seconds);
+void GFXParticleSystemInstance::MoveParticles(float seconds, const GFXObstacles* obstacles) {
     const GFXParticleSystem& system = *GetParticleSystem();
     const Looks looks(system, uniformScale);
     const Collisions collisions(system, GetTransform(), obstacles);
@@ -245,6 +280,11 @@ void GFXParticleSystemInstance::ExtendBoundingBox(Box& box) const {
     const Matrix44& matrix = GetTransform().GetGlobalMatrix();
     box.Extend(matrix.TransformVector34(translation));
     if (m_particles.IsEmpty()) return;
+    if (m_isosurface) {
+        if (m_isosurface->IsEmpty()) return;
+        const Box& surface = m_isosurface->GetBoundingBox();
+        return box.Extend(IsInObject() ? surface.GetTransformed(matrix) : surface);
+    }
     const Box places = IsInObject() ? m_bounds.GetTransformed(matrix) : m_bounds;
     // Squares may stand on their corners.
     const float reach = m_largestSize * std::numbers::sqrt2_v<float>;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "EngineCore/LowLevel/Graphics/GFXEffect.h"
+#include "EngineCore/LowLevel/Graphics/GFXIsosurface.h"
 #include "EngineCore/LowLevel/Graphics/GFXParticleSystem.h"
 
 namespace Corvane::EngineCore {
@@ -23,6 +24,7 @@ struct GFXParticle {
 class GFXParticleSystemInstance final : public GFXEffect {
 public:
     GFXParticleSystemInstance() : GFXEffect(Resource::kParticleSystem) {}
+    ~GFXParticleSystemInstance() override { LeaveQueue(); }
 
     /// May be null.
     const GFXParticleSystem* GetParticleSystem() const {
@@ -31,6 +33,8 @@ public:
     void SetParticleSystem(GFXParticleSystem* system) { SetResource(system); }
     /// In no order that would stay.
     const Array<GFXParticle, Memory::kMeshes>& GetParticles() const { return m_particles; }
+    /// What is seen in place of the particles; null for most systems.
+    GFXIsosurface* GetIsosurface() const { return m_isosurface.get(); }
 
     // Of this emitter alone, in its object.
 
@@ -44,7 +48,10 @@ public:
     float initialSpeed = 1;
 
     void Copy(const GFXEffect& source) override;
+    /// In the frame of a scene, particles move at its end.
     bool RunOneFrame(float seconds, const GFXObstacles& obstacles) override;
+    /// For the updater, on any thread: moves the particles without asking what is in their way.
+    void UpdateParticles(float seconds);
     void Reinit() override;
     void ExtendBoundingBox(Box& box) const override;
 
@@ -52,7 +59,7 @@ private:
     bool StartsByItself() const override {
         return GetParticleSystem()->HasOption(GFXParticleSystem::kAutoStart);
     }
-    void Clear() override { m_particles.RemoveAll(false); }
+    void Clear() override;
     void LoadPlace(File& file) override { file >> translation >> rotation; }
     void SavePlace(File& file) const override { file << translation << rotation; }
 
@@ -60,7 +67,10 @@ private:
     bool IsInObject() const { return GetParticleSystem()->HasOption(GFXParticleSystem::kUseObjectTransform); }
     void CreateSomeParticles(float seconds);
     void CreateOneParticle();
-    void UpdateParticles(float seconds, const GFXObstacles& obstacles);
+    void MoveParticles(float seconds, const GFXObstacles* obstacles);
+    /// Leaves it to the updater, if that can do it in time.
+    void QueueUpdate(float seconds);
+    void LeaveQueue();
 
     /// Has room for as many as the system allows.
     Array<GFXParticle, Memory::kMeshes> m_particles;
@@ -72,6 +82,9 @@ private:
     /// Around the places of all particles.
     Box m_bounds;
     float m_largestSize = 0;
+    std::unique_ptr<GFXIsosurface> m_isosurface;
+    /// Whether the updater has still to do this frame's update.
+    bool m_isQueued = false;
 };
 
 }  // namespace Corvane::EngineCore

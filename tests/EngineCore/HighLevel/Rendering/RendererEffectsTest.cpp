@@ -303,6 +303,32 @@ TEST_F(ParticleSquaresTest, FadeWithTheirObject) {
     }
 }
 
+/// Two drops, of which only one goes with its object. The lamp shines on the left side of the other one.
+TEST_F(ParticleSquaresTest, BecomeLiquidsInTheLight) {
+    m_scene->GetSettings().ambientColor = GFXColor(0x000000FF);
+    m_scene->GetSettings().background.color = GFXColor(0x306030FF);
+    const GFXColor blue(0x0000FFFF);
+    AddSquare({-2, 0, 0}, blue)->SetOption(GFXParticleSystem::kGeneratesIsosurface, true);
+    GFXParticleSystem* carried = AddSquare({1, 0, 0}, blue);
+    carried->SetOption(GFXParticleSystem::kGeneratesIsosurface, true);
+    carried->SetOption(GFXParticleSystem::kUseObjectTransform, true);
+    Run(0.05f);
+    const Array<Object*>& objects = m_scene->GetObjectList(Object::kTypeSfx);
+    objects[0]->GetTransform().SetTranslation({-2, 3, 0}, Space::kGlobal);
+    objects[1]->GetTransform().SetTranslation({2, -1, 0}, Space::kGlobal);
+    AddLight(ObjectLightAttributes::kPoint, GFXColor(0xFFFFFFFF), {-4, -1, 1})->GetLightAttributes()->range =
+        2.6f;
+
+    const Picture picture = Draw();
+    const uint32_t lit = At(picture, -2.62f, 0.15f);
+    EXPECT_GT(lit >> 8 & 0xFF, 40u);
+    EXPECT_LT(lit >> 16 & 0xFF, 40u);
+    for (const Vector2& dark : {Vector2(-1.4f, 0.2f), {2, -1}, {2, -0.4f}, {2.6f, -1}})
+        EXPECT_EQ(At(picture, dark.x, dark.y), 0x000000FFu) << dark.x;
+    for (const Vector2& empty : {Vector2(-2, 0.9f), {-2, 3}, {1, 0}, {2.6f, -0.4f}})
+        EXPECT_EQ(At(picture, empty.x, empty.y), 0x306030FFu) << empty.x;
+}
+
 TEST_F(ParticleSquaresTest, AreAllDrawnHoweverMany) {
     // The last one is where no other is.
     AddSquare({}, GFXColor(0x800000FF), 10000);

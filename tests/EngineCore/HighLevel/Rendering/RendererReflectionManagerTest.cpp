@@ -1,5 +1,6 @@
 #include "EngineCore/HighLevel/Rendering/RendererReflectionManager.h"
 
+#include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterialOverrides.h"
 #include "tests/Support/RenderingTest.h"
 
@@ -46,13 +47,17 @@ protected:
         mapping.scale = {1, -1};
         mapping.offset = {0, 1};
     }
-    /// Red above, green below, and always turned to the viewer.
-    void AddSign(const Vector3& place) {
+    /// Red above, green below.
+    static Ref<GFXTexture> CreateColors() {
         const Ref<GFXTexture> colors = GFXTexture::CreateTemporary();
         constexpr uint8_t kTexels[] = {0, 128, 0, 255, 128, 0, 0, 255};
         colors->CreateColor32(1, 2, GFXTexture::kStatic, kTexels);
+        return colors;
+    }
+    /// Always turned to the viewer, as particles are.
+    void AddSign(const Vector3& place) {
         const Ref<GFXMaterial> material = CreateMaterial(GFXColor(0xFFFFFFFF));
-        material->maps[GFXMaterial::kBaseMap] = colors;
+        material->maps[GFXMaterial::kBaseMap] = CreateColors();
         material->textureFilteringMode = GFXMaterial::kNearest;
         material->SetOption(GFXMaterial::kDoubleSided, true);
         const Ref<GFXMesh> plane = CreateMesh([](GFXMeshSubset* subset) {
@@ -62,6 +67,19 @@ protected:
             ->GetShapeAttributes()
             ->GetMeshInstance()
             ->SetOption(GFXMeshInstance::kPointBillboard, true);
+    }
+    void AddParticle(const Vector3& place) {
+        GFXParticleSystem* system;
+        GFXParticleSystem::Create(&system);
+        system->maxCount = 1;
+        system->initiallyAlive = 255;
+        system->initialSpeed = system->scaleRandom = 0;
+        std::fill_n(system->colors, GFXParticleSystem::kKeyCount, GFXColor(0xFFFFFFFF));
+        std::fill_n(system->sizes, GFXParticleSystem::kKeyCount, 1.f);
+        system->texture = CreateColors();
+        AddVisible(Object::kTypeSfx, place)->GetSfxAttributes()->CreateParticleEmitter(system);
+        system->Release();
+        m_scene->RunOneFrame(0.01f);
     }
     /// The pixel that shows a point.
     uint32_t At(const Picture& picture, const Vector3& point) const {
@@ -95,15 +113,19 @@ TEST_F(RendererReflectionManagerTest, ShowsWhatIsBeforeAMirrorAndBehindIt) {
     EXPECT_EQ(At(picture, {1.5f, -1, -5}), 0x00FF00FFu);
 }
 
-TEST_F(RendererReflectionManagerTest, SignsStandUprightInAMirror) {
+TEST_F(RendererReflectionManagerTest, SignsAndParticlesStandUprightInAMirror) {
     ObjectReflectorAttributes& reflector = *m_reflector->GetReflectorAttributes();
     reflector.reflection.renderMap = CreateMap();
     Show(static_cast<GFXRenderMap*>(static_cast<Resource*>(reflector.reflection.renderMap)), true);
     AddSign({1.5f, 0, 12});
+    AddParticle({-1.5f, -0.5f, 12});
     const Picture picture = Draw();
-    const uint32_t above = At(picture, {1.5f, 0.5f, -12}), below = At(picture, {1.5f, -0.5f, -12});
-    EXPECT_GT(above >> 24, 0x80u);
-    EXPECT_GT(below >> 16 & 0xFF, 0x80u);
+    for (const Vector2& middle : {Vector2(1.5f, 0), {-1.5f, -0.5f}}) {
+        const uint32_t above = At(picture, {middle.x, middle.y + 0.5f, -12});
+        const uint32_t below = At(picture, {middle.x, middle.y - 0.5f, -12});
+        EXPECT_GT(above >> 24, 0x80u) << middle.x;
+        EXPECT_GT(below >> 16 & 0xFF, 0x80u) << middle.x;
+    }
 }
 
 }  // namespace Corvane::EngineCore
