@@ -8,6 +8,7 @@ namespace Corvane::Testing {
 namespace {
 
 int s_count = 0;
+int s_programChangeCount = 0;
 bool s_isSilent = false;
 int s_maxUniforms = 0;
 
@@ -15,6 +16,10 @@ int s_maxUniforms = 0;
 
 int GetGLCallCount() {
     return s_count;
+}
+
+int GetProgramChangeCount() {
+    return s_programChangeCount;
 }
 
 void SilenceGL(bool silent) {
@@ -57,11 +62,17 @@ COUNT_CALLS(glStencilOp, (GLenum fail, GLenum depthFail, GLenum pass), (fail, de
 COUNT_CALLS(glTexParameteri, (GLenum target, GLenum name, GLint value), (target, name, value))
 COUNT_CALLS(glUniform1i, (GLint location, GLint value), (location, value))
 COUNT_CALLS(glUniform4fv, (GLint location, GLsizei count, const GLfloat* values), (location, count, values))
-COUNT_CALLS(glUseProgram, (GLuint program), (program))
 COUNT_CALLS(glVertexAttribPointer,
             (GLuint slot, GLint size, GLenum type, GLboolean normalized, GLsizei stride, const void* offset),
             (slot, size, type, normalized, stride, offset))
 COUNT_CALLS(glViewport, (GLint x, GLint y, GLsizei width, GLsizei height), (x, y, width, height))
+
+extern "C" void glUseProgram(GLuint program) {
+    static const auto next = reinterpret_cast<decltype(&glUseProgram)>(dlsym(RTLD_NEXT, "glUseProgram"));
+    ++Corvane::Testing::s_count;
+    ++Corvane::Testing::s_programChangeCount;
+    if (!Corvane::Testing::s_isSilent) next(program);
+}
 
 extern "C" void glGetProgramiv(GLuint program, GLenum name, GLint* value) {
     static const auto next = reinterpret_cast<decltype(&glGetProgramiv)>(dlsym(RTLD_NEXT, "glGetProgramiv"));

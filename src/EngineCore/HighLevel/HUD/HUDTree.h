@@ -200,7 +200,7 @@ private:
 
     // Points within a component are in fractions of its box, as its areas.
 
-    static Vector2 GetPointIn(const HUDElement& element, const Vector2& point);
+    Vector2 GetPointIn(const HUDElement& element, const Vector2& point) const;
     HUDElement::Area GetSliderThumbArea(const HUDElement& slider) const;
     SubElement FindSubElement(const HUDElement& element, const Vector2& point) const;
     static int FindListItem(const HUDElement& list, const Vector2& point);

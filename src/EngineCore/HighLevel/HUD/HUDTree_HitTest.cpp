@@ -8,22 +8,36 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-/// The topmost component under a point, or null. The point goes from the siblings' space to the component's.
-HUDElement* FindUnderPoint(const Array<HUDElement*>& siblings, Vector2& point) {
+/// From a component as it is drawn to how it would lie without its rotation. Points go from -1 to 1 over its
+/// box, which is `aspect` times as wide as high on the screen.
+Vector2 TurnBack(const HUDElement& element, const Vector2& point, float aspect) {
+    if (element.rotation == 0) return point;
+    const float x = point.x * aspect, cosine = std::cos(element.rotation), sine = std::sin(element.rotation);
+    return {(x * cosine + point.y * sine) * Math::InvIfNotNull(aspect), point.y * cosine - x * sine};
+}
+
+bool Covers(const HUDElement& element, const Vector2& point) {
+    if (element.shapeType == HUDElement::kShapeTypeEllipsoid) return point.Dot(point) <= 1;
+    return std::abs(point.x) <= 1 && std::abs(point.y) <= 1;
+}
+
+/// The topmost component under a point of the siblings' space, and of its children, or null.
+HUDElement* FindUnderPoint(const Array<HUDElement*>& siblings, const Vector2& point, float aspect) {
     for (uint32_t i = siblings.GetCount(); i-- > 0;) {
         HUDElement* element = siblings[i];
-        if (!element->HasFlag(HUDElement::kVisible) || element->HasFlag(HUDElement::kIgnoredByMouse) ||
-            element->GetOpacity() == 0)
-            continue;
-
         const Vector2 half = element->GetPlacedSize() * 0.5f;
+        const bool isThere = element->HasFlag(HUDElement::kVisible) &&
+                             !element->HasFlag(HUDElement::kIgnoredByMouse) && element->GetOpacity() > 0 &&
+                             half.x > 0 && half.y > 0;
+        if (!isThere) continue;
         const Vector2 offset = point - element->GetCenter();
-        if (std::abs(offset.x) > half.x || std::abs(offset.y) > half.y || half.x == 0 || half.y == 0)
-            continue;
         const Vector2 local(offset.x / half.x, offset.y / half.y);
-        if (element->shapeType == HUDElement::kShapeTypeEllipsoid && local.Dot(local) > 1) continue;
-        point = local;
-        return element;
+        const float ownAspect = aspect * half.x / half.y;
+        // The children don't turn with it.
+        if (Covers(*element, local)) {
+            if (HUDElement* child = FindUnderPoint(element->GetChildren(), local, ownAspect)) return child;
+        }
+        if (Covers(*element, TurnBack(*element, local, ownAspect))) return element;
     }
     return nullptr;
 }
@@ -31,16 +45,13 @@ HUDElement* FindUnderPoint(const Array<HUDElement*>& siblings, Vector2& point) {
 }  // namespace
 
 HUDElement* HUDTree::FindUnderCoordElement(const Vector2& point) const {
-    Vector2 local = point;
-    HUDElement* found = nullptr;
-    for (HUDElement* next = FindUnderPoint(m_topLevelElements, local); next;
-         next = FindUnderPoint(next->GetChildren(), local))
-        found = next;
-    return found;
+    return FindUnderPoint(m_topLevelElements, point, m_viewportAspectRatio);
 }
 
-Vector2 HUDTree::GetPointIn(const HUDElement& element, const Vector2& point) {
-    return element.GlobalToLocal(point) * 0.5f + Vector2(0.5f, 0.5f);
+Vector2 HUDTree::GetPointIn(const HUDElement& element, const Vector2& point) const {
+    const Vector2 size = element.LocalToGlobal({1, 1}) - element.LocalToGlobal({-1, -1});
+    const float aspect = size.x * Math::InvIfNotNull(size.y) * m_viewportAspectRatio;
+    return TurnBack(element, element.GlobalToLocal(point), aspect) * 0.5f + Vector2(0.5f, 0.5f);
 }
 
 HUDElement::Area HUDTree::GetSliderThumbArea(const HUDElement& slider) const {

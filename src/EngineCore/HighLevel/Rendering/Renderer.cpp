@@ -7,28 +7,37 @@
 
 namespace Corvane::EngineCore {
 
-bool Renderer::DrawFrame(Scene* scene, bool clear) {
+bool Renderer::DrawFrame(const Scene* scene, bool clear) {
     const GFXRenderTarget* target = m_device.GetRenderTarget();
     if (!target || target->GetWidth() == 0 || target->GetHeight() == 0) return false;
-
-    // The host's colour is what is seen without a scene.
-    const GFXColor hostColor = m_device.GetClearColor();
-    if (scene) m_device.SetClearColor(scene->GetSettings().background.color);
-    if (scene) UpdateTerrain(*scene);
     // Pictures in textures come first: the others show them.
+    DrawTextures(scene);
+    return DrawPicture(scene, clear);
+}
+
+bool Renderer::DrawPicture(const Scene* scene, bool clear) {
+    if (!BeginScene(scene, clear)) return false;
+    DrawScene(scene);
+    DrawOverScene();
+    return m_device.EndScene();
+}
+
+void Renderer::DrawTextures(const Scene* scene) {
+    if (scene) UpdateTerrain(*scene);
     if (scene) DrawRenderMaps(*scene);
     m_hud.DrawOffscreenOutputs();
     if (scene) UpdateReflections(*scene);
+}
 
-    const bool isBegun = m_device.BeginScene(clear);
-    m_device.SetClearColor(hostColor);
-    if (!isBegun) return false;
-    const Object* camera = scene ? scene->GetActiveCamera() : nullptr;
+void Renderer::DrawScene(const Scene* scene) {
+    const Object* camera = GetCamera(scene);
     if (camera && !m_hud.IsEntireScreenCovered()) DrawView(*scene, *camera, RendererView::kScreen);
+}
+
+void Renderer::DrawOverScene() {
     m_hud.Draw(m_stereoAspect);
     DrawMask();
     if (m_fadeFactor > 0) m_device.BlendColor(m_fadeColor, m_fadeFactor);
-    return m_device.EndScene();
 }
 
 bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::Kind kind,
@@ -101,6 +110,20 @@ FrameRenderer* Renderer::Create() {
     return new Renderer(*GFXDevice::GetInstance());
 }
 
+const Object* Renderer::GetCamera(const Scene* scene) const {
+    if (m_shotCamera) return m_shotCamera;
+    return scene ? scene->GetActiveCamera() : nullptr;
+}
+
+bool Renderer::BeginScene(const Scene* scene, bool clear) {
+    // The host's colour is what is seen without a scene.
+    const GFXColor hostColor = m_device.GetClearColor();
+    if (scene) m_device.SetClearColor(scene->GetSettings().background.color);
+    const bool isBegun = m_device.BeginScene(clear);
+    m_device.SetClearColor(hostColor);
+    return isBegun;
+}
+
 bool Renderer::SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) {
     m_device.SetupViewport(m_stereoAspect);
     const GFXDeviceContext::Viewport& viewport = GFXDeviceContext::GetCurrent()->viewport;
@@ -140,7 +163,7 @@ void Renderer::SetupAmbience(const RendererView& view) {
 }
 
 void Renderer::UpdateTerrain(const Scene& scene) {
-    const Object* camera = scene.GetActiveCamera();
+    const Object* camera = GetCamera(&scene);
     ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;
     // The second eye sees what was chosen for the first.
     if (scene.GetTerrain() && m_eye == 0 && lens && SetupLens(*lens, RendererView::kScreen))
@@ -153,19 +176,20 @@ void Renderer::DrawRenderMaps(const Scene& scene) {
         if (map.GetType() != GFXTextureMap::kRenderMap || !map || !camera->IsVisible()) continue;
         const RenderMapTarget target(m_device, static_cast<GFXRenderMap&>(*map),
                                      RenderMapTarget::kScreenSize);
-        if (!target.IsReady() || !m_device.BeginScene(true)) continue;
+        if (!target.IsReady() || !BeginScene(&scene, true)) continue;
         DrawView(scene, *camera, RendererView::kRenderMap);
         m_device.EndScene();
     }
 }
 
 void Renderer::UpdateReflections(const Scene& scene) {
-    const Object* camera = scene.GetActiveCamera();
+    const Object* camera = GetCamera(&scene);
     ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;
     if (!RendererReflectionManager::IsNeeded(scene) || !lens || !SetupLens(*lens, RendererView::kScreen))
         return;
+    const GFXColor hostColor = m_device.GetClearColor();
     m_reflections.Update(RendererView(scene, *camera, RendererView::kScreen), m_ocean, m_occlusion);
-    m_device.SetClearColor(scene.GetSettings().background.color);
+    m_device.SetClearColor(hostColor);
 }
 
 void Renderer::DrawMask() {
@@ -180,7 +204,14 @@ void Renderer::DrawMask() {
 
 bool Renderer::DrawOverlayMovie(Resource* movie) {
     GFXTexture* texture = movie ? static_cast<GFXMovie*>(movie)->GetTexture() : nullptr;
-    if (!m_device.Draw2DBegin()) return false;
+    GFXRenderTarget* target = m_device.GetRenderTarget();
+    if (!target) return false;
+    const Vector2 offset = std::exchange(target->viewportOffset, {0, 0});
+    const Vector2 scale = std::exchange(target->viewportScale, {1, 1});
+    const bool isBegun = m_device.Draw2DBegin();
+    target->viewportOffset = offset;
+    target->viewportScale = scale;
+    if (!isBegun) return false;
     m_device.Draw2DRectangle({.min = {-1, -1}, .max = {1, 1}, .color = GFXColor(0x000000FF)});
     if (texture) {
         // As large as fits.

@@ -12,6 +12,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererShadowManager.h"
 #include "EngineCore/HighLevel/Rendering/RendererShapes.h"
 #include "EngineCore/HighLevel/Rendering/RendererTerrain.h"
+#include "EngineCore/LowLevel/Graphics/GFXPixelBuffer.h"
 #include "EngineCore/LowLevel/Graphics/GFXScreenEffects.h"
 
 namespace Corvane::EngineCore {
@@ -45,6 +46,21 @@ public:
     bool DrawView(const Scene& scene, const Object& camera, RendererView::Kind kind,
                   const RendererView::Surroundings* surroundings = nullptr);
 
+    // Pictures that are not the game's next frame. They are taken from where the active camera is, with the
+    // interfaces that were prepared, and are upright however the user holds the screen. What the render
+    // target showed is lost. Where pictures are to be joined, only the effects that change colours are seen.
+
+    /// Draws a part of a larger picture over the whole target. The corners go from (0, 0) at the lower left
+    /// to (1, 1), or beyond.
+    bool DrawTile(Scene* scene, const Vector2& min, const Vector2& max, bool clear);
+    /// Of any size, in tiles if need be: rows without gaps, the bottom one first.
+    bool DrawToPixelBuffer(Scene* scene, uint16_t width, uint16_t height, GFXPixelBuffer* buffer);
+    /// Draws over the whole target what is seen on one side of a cube around the camera: 0 ahead, then 1 to
+    /// the right, 2 behind, 3 to the left, 4 up and 5 down, for the camera's parent.
+    bool DrawCubeFace(Scene* scene, uint8_t face, bool clear);
+    /// All around the camera, from left to right, ahead in the first quarter.
+    bool DrawPanoramic(Scene* scene, bool clear);
+
     // Over everything else.
 
     void SetMask(Mask mask) { m_mask = mask; }
@@ -55,7 +71,18 @@ public:
     }
 
 private:
-    bool DrawFrame(Scene* scene, bool clear);
+    class Shot;
+
+    bool DrawFrame(const Scene* scene, bool clear);
+    /// Brings up to date what the picture shows in textures.
+    void DrawTextures(const Scene* scene);
+    bool DrawPicture(const Scene* scene, bool clear);
+    void DrawScene(const Scene* scene);
+    void DrawOverScene();
+    bool DrawTile(const Shot& shot, const Scene* scene, const Vector2& min, const Vector2& size, bool clear);
+
+    const Object* GetCamera(const Scene* scene) const;
+    bool BeginScene(const Scene* scene, bool clear);
     bool SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind);
     void SetupMatrices(const ObjectCameraAttributes& lens, const Plane* clipPlane);
     void SetupAmbience(const RendererView& view);
@@ -86,6 +113,10 @@ private:
     float m_fadeFactor = 0;
     /// The height of the screen divided by its width.
     float m_screenAspect = 1;
+    /// In place of the active one, while a picture is taken that is not the next frame.
+    Ref<Object> m_shotCamera;
+    /// Whether the picture will be joined to others.
+    bool m_isPiece = false;
 
     // While a frame is drawn for two eyes.
     float m_stereoAspect = 1;

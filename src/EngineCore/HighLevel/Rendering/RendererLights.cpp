@@ -113,30 +113,59 @@ bool RendererLights::Reaches(const Light& light, const Object& object, const Box
                                        IsNear(object, part, light.record.vector, light.range));
 }
 
+RendererLights::Set RendererLights::Merge(const Set& a, const Set& b) {
+    uint16_t merged[2 * Set::kMaxCount];
+    const uint16_t* end = std::set_union(a.begin(), a.end(), b.begin(), b.end(), merged);
+    Set all;
+    for (const uint16_t* light = merged; light != end; ++light) all.Add(*light);
+    return all;
+}
+
+bool RendererLights::IsChoosy(uint16_t light) const {
+    constexpr uint32_t kChoosy =
+        kBound | ObjectLightAttributes::kNotOnShapes | ObjectLightAttributes::kNotOnTerrain;
+    return m_lights[light].attributes->flags & kChoosy;
+}
+
 bool RendererLights::Join(Set& lights, const Set& others) const {
     if (lights == others) return true;
-    Set all;
-    const uint16_t *a = lights.begin(), *b = others.begin();
-    while (a != lights.end() || b != others.end()) {
-        const bool isInLights = a != lights.end() && (b == others.end() || *a <= *b);
-        const bool isInOthers = b != others.end() && (a == lights.end() || *b <= *a);
-        const uint32_t light = isInLights ? *a : *b;
-        if (isInLights != isInOthers && m_lights[light].attributes->flags & kBound) return false;
-        all.Add(light);
-        a += isInLights;
-        b += isInOthers;
+    const Set all = Merge(lights, others);
+    const bool canJoin = FitsOnePass(all) && std::none_of(all.begin(), all.end(), [&](uint16_t light) {
+                             return IsChoosy(light) && lights.Has(light) != others.Has(light);
+                         });
+    if (canJoin) lights = all;
+    return canJoin;
+}
+
+RendererLights::Set RendererLights::Share(Set& shared, const Set& lights) const {
+    if (!FitsOnePass(lights)) return lights;
+    if (Join(shared, lights)) return shared;
+    // There is no room for all of them, but for as many as before.
+    const auto countSpare = [&](GFXLight::Type type) {
+        const uint32_t count = Count(lights, type);
+        return std::max(Count(shared, type), count) - count;
+    };
+    uint32_t sparePoint = countSpare(GFXLight::kPoint), spareDirectional = countSpare(GFXLight::kDirectional);
+    Set next;
+    for (uint16_t light : Merge(shared, lights)) {
+        const bool isPoint = m_lights[light].record.type == GFXLight::kPoint;
+        uint32_t& spare = isPoint ? sparePoint : spareDirectional;
+        if (!lights.Has(light) && (spare == 0 || IsChoosy(light))) continue;
+        if (!lights.Has(light)) --spare;
+        next.Add(light);
     }
-    if (!FitsOnePass(all)) return false;
-    lights = all;
-    return true;
+    return shared = next;
+}
+
+uint32_t RendererLights::Count(const Set& lights, GFXLight::Type type) const {
+    return uint32_t(std::count_if(lights.begin(), lights.end(),
+                                  [&](uint16_t light) { return m_lights[light].record.type == type; }));
 }
 
 bool RendererLights::FitsOnePass(const Set& lights) const {
-    const auto isPoint = [this](uint16_t light) { return m_lights[light].record.type == GFXLight::kPoint; };
-    const auto pointCount = uint32_t(std::count_if(lights.begin(), lights.end(), isPoint));
     // What the device's programs have room for.
     constexpr uint32_t kMaxCount = 3;
-    return pointCount <= kMaxCount && lights.GetCount() - pointCount <= kMaxCount;
+    return Count(lights, GFXLight::kPoint) <= kMaxCount && Count(lights, GFXLight::kDirectional) <= kMaxCount;
 }
 
 void RendererLights::SetLights(const Set& lights) const {

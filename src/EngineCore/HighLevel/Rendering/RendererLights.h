@@ -23,6 +23,7 @@ public:
         bool operator==(const Set& other) const {
             return std::equal(begin(), end(), other.begin(), other.end());
         }
+        bool Has(uint16_t light) const { return std::binary_search(begin(), end(), light); }
         void Add(uint32_t light) {
             if (m_count < kMaxCount) m_lights[m_count++] = uint16_t(light);
         }
@@ -43,6 +44,9 @@ public:
     /// Adds lights that reach something else. False when that would show on what has been lit without them,
     /// or cost more than a draw of its own. Lights that are too far away do neither.
     bool Join(Set& lights, const Set& others) const;
+    /// The lights for a draw, with some of those that the draws before it had. Programs know lights by their
+    /// number, and so one program serves many draws.
+    Set Share(Set& shared, const Set& lights) const;
     uint32_t GetCount() const { return m_lights.GetCount(); }
     const ObjectLightAttributes& GetAttributes(uint32_t light) const { return *m_lights[light].attributes; }
     const GFXLight& GetRecord(uint32_t light) const { return m_lights[light].record; }
@@ -69,6 +73,10 @@ private:
     void AddProjector(const RendererView& view, const Object& object, float visibility);
     static bool Reaches(const Light& light, const Object& object, const Box& part);
     static bool Reaches(const Projector& projector, const Object* object, const Box& bounds);
+    static Set Merge(const Set& a, const Set& b);
+    /// Whether the light would show on what it isn't meant for, though it is near.
+    bool IsChoosy(uint16_t light) const;
+    uint32_t Count(const Set& lights, GFXLight::Type type) const;
     bool FitsOnePass(const Set& lights) const;
 
     GFXDevice& m_device;

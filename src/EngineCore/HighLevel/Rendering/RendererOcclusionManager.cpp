@@ -36,7 +36,8 @@ RendererOcclusionManager::RendererOcclusionManager(GFXDevice& device) : m_device
 
 void RendererOcclusionManager::Begin(const RendererView& view) {
     m_isActive = m_isEnabled && m_box && m_material && m_device.GetCapabilities().occlusionQueries &&
-                 view.GetLens().stereoEyeOffset == 0;
+                 view.GetLens().stereoEyeOffset == 0 &&
+                 &view.GetCamera() == view.GetScene().GetActiveCamera();
     if (!m_isActive || m_scene != &view.GetScene()) Forget();
     m_scene = &view.GetScene();
     for (; m_answeredCount < m_asked.GetCount(); ++m_answeredCount) {

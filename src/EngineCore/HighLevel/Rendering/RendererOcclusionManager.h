@@ -14,7 +14,8 @@ class GFXDevice;
 /// Finds the objects that are hidden behind others. Their boxes are drawn unseen, and the GPU tells a frame
 /// or more later whether anything of them would have been in the picture.
 ///
-/// Only for the view on the screen, and not while it is drawn for two eyes, which see different things.
+/// Only for the view of the active camera, and not while it is drawn for two eyes, which see different
+/// things.
 class RendererOcclusionManager {
 public:
     explicit RendererOcclusionManager(GFXDevice& device);
@@ -24,6 +25,11 @@ public:
     /// Takes the answers that have come. First of all in a view.
     void Begin(const RendererView& view);
     bool IsActive() const { return m_isActive; }
+    /// Hides nothing until the next view.
+    void Reset() {
+        m_isActive = false;
+        Forget();
+    }
     /// Whether the object was hidden lately. Asks for it again.
     bool IsHidden(const RendererView& view, const Object& object);
     /// The same for a shape. Those that are drawn sooner than asked for are never hidden.

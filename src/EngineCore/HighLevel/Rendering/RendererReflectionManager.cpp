@@ -108,8 +108,8 @@ void RendererReflectionManager::DrawReflectorPictures(const RendererView& view,
 }
 
 void RendererReflectionManager::DrawPicture(const RendererView& view, Resource* map, const Plane* mirror,
-                                            float viewDistance,
-                                            const RendererView::Surroundings& surroundings) {
+                                            float viewDistance, RendererView::Surroundings surroundings) {
+    if (mirror) surroundings.viewer = &view.GetCamera();
     if (!map || !PlaceCamera(view, mirror, viewDistance)) return;
     const RenderMapTarget target(m_device, static_cast<GFXRenderMap&>(*map), RenderMapTarget::kDesiredSize);
     m_device.SetClearColor(surroundings.background);

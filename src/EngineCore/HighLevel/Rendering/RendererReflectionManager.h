@@ -24,7 +24,7 @@ private:
     void DrawReflectorPictures(const RendererView& view, const ObjectReflectorAttributes& reflector);
     /// Without a mirror, the picture is what the viewer sees behind the clip plane.
     void DrawPicture(const RendererView& view, Resource* map, const Plane* mirror, float viewDistance,
-                     const RendererView::Surroundings& surroundings);
+                     RendererView::Surroundings surroundings);
     bool PlaceCamera(const RendererView& view, const Plane* mirror, float viewDistance);
 
     Renderer& m_renderer;

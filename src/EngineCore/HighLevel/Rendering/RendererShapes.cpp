@@ -287,7 +287,8 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
     RendererLights::Set batchLights, sharedLights;
     const auto drawBatch = [&] {
         if (m_batch.IsEmpty()) return;
-        lights.SetLights(batchLights);
+        const bool isLit = batchSettings.material->HasOption(GFXMaterial::kDynLightingReceiver);
+        lights.SetLights(isLit ? lights.Share(sharedLights, batchLights) : batchLights);
         m_batch.Draw(batchSettings);
     };
 
@@ -315,10 +316,13 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
         if (shape.isSeenThrough || m_batch.IsEmpty() ||
             !HaveNoOrder(*shape.material, *batchSettings.material))
             drawBatch();
-        // One program serves many neighbours when each of them has the others' lights, too.
         if (shape.material->HasOption(GFXMaterial::kDynLightingReceiver)) {
-            if (!lights.Join(sharedLights, found)) sharedLights = found;
-            found = sharedLights;
+            // From here on, lights that don't reach a shape cost more than another program.
+            constexpr uint32_t kManyVertices = 500;
+            if (piece.vertices->GetCount() < kManyVertices)
+                found = lights.Share(sharedLights, found);
+            else if (lights.Join(sharedLights, found))
+                found = sharedLights;
         }
         lights.SetLights(found);
         if (isInProjector) lights.SetProjectors(shape.object, shape.bounds);

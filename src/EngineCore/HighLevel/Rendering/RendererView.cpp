@@ -12,6 +12,7 @@ RendererView::RendererView(const Scene& scene, const Object& camera, Kind kind,
       m_camera(camera),
       m_kind(kind),
       m_isInWater(surroundings && surroundings->isWater),
+      m_viewer(surroundings ? surroundings->viewer : nullptr),
       m_fog(surroundings ? surroundings->fog : scene.GetSettings().fog),
       m_frustum(camera.GetCameraAttributes()->GetFrustum()),
       m_position(camera.GetTransform().ComputeGlobalTranslation()),
@@ -43,10 +44,9 @@ float RendererView::GetVisibility(const Object& object) const {
 }
 
 bool RendererView::IsUpsideDown() const {
-    const Object* viewer = m_kind == kReflection ? m_scene.GetActiveCamera() : nullptr;
-    return viewer && viewer->GetTransform()
-                             .GetYAxis(Space::kGlobal)
-                             .Dot(m_camera.GetTransform().GetYAxis(Space::kGlobal)) < 0;
+    return m_viewer && m_viewer->GetTransform()
+                               .GetYAxis(Space::kGlobal)
+                               .Dot(m_camera.GetTransform().GetYAxis(Space::kGlobal)) < 0;
 }
 
 bool RendererView::IsInSight(const Object& object) const {

@@ -30,6 +30,8 @@ public:
         bool isWater = false;
         /// Shows what the clip plane cuts open from inside.
         bool hasBackFaces = false;
+        /// Who looks into the mirror; null when there is none.
+        const Object* viewer = nullptr;
     };
 
     /// The camera's matrices must be those of this picture.
@@ -69,6 +71,7 @@ private:
     const Object& m_camera;
     const Kind m_kind;
     const bool m_isInWater;
+    const Object* const m_viewer;
     const SceneSettings::Fog& m_fog;
     Frustum m_frustum;
     const Vector3 m_position;

@@ -35,11 +35,11 @@ Settings::DepthBlur GetDepthBlur(const ObjectCameraAttributes& lens) {
             getShare(effects.depthBlurFocusMax), near, far};
 }
 
-void AddLensEffects(const ObjectCameraAttributes& lens, Settings& settings) {
+void AddLensEffects(const ObjectCameraAttributes& lens, uint32_t eye, Settings& settings) {
     const ObjectCameraAttributes::Effects& effects = lens.effects;
     settings.motionBlur = std::min(GetFactor(effects.motionBlurFactor), kMostOfPrevious);
     settings.depthBlur = GetDepthBlur(lens);
-    settings.velocityBlur = {GetFactor(effects.velocityBlurFactor), lens.GetViewProjectionMatrix()};
+    settings.velocityBlur = {GetFactor(effects.velocityBlurFactor), lens.GetViewProjectionMatrix(), eye};
     settings.distortion = {GetFactor(effects.distortionFactor) * Math::Saturate(effects.distortionAmplitude),
                            Clamp(effects.distortionFrequency, 0, 10),
                            Clamp(effects.distortionTiling, 0.1f, 1000)};
@@ -70,8 +70,13 @@ void Renderer::BeginScreenEffects(const RendererView& view) {
     Settings settings;
     // They would cover the lines of the other eye.
     if (!m_isInterlaced) {
-        AddLensEffects(view.GetLens(), settings);
         AddSceneEffects(view.GetSettings(), settings);
+        if (m_isPiece) {
+            // What spreads would stop at the edge.
+            settings.bloom = {};
+        } else {
+            AddLensEffects(view.GetLens(), m_eye, settings);
+        }
     }
     m_screenEffects.Begin(settings, view.GetSettings().background.color);
 }

@@ -56,6 +56,8 @@ bool Renderer::DrawStereo(Scene* scene, float eyeDistance, float focalDistance, 
     m_isInterlaced = false;
     target->viewportOffset = offset;
     target->viewportScale = scale;
+    // The game looks through the middle again.
+    if (lens) lens->ComputeMatrices();
     return succeeded;
 }
 

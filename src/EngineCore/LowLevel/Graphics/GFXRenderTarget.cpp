@@ -56,6 +56,13 @@ bool GFXRenderTarget::Resize(uint16_t width, uint16_t height) {
     return true;
 }
 
+GFXDeviceContext::Viewport GFXRenderTarget::GetViewport(uint16_t width, uint16_t height) const {
+    // Shares that stand for whole pixels may be a trace too small.
+    const auto getPixels = [](uint16_t size, float share) { return int(float(size) * share + 0.01f); };
+    return {getPixels(width, viewportOffset.x), getPixels(height, viewportOffset.y),
+            getPixels(width, viewportScale.x), getPixels(height, viewportScale.y)};
+}
+
 bool GFXRenderTarget::CopyToTexture(GFXTexture* texture) {
     if (!texture || !texture->GetDeviceTexture()) return false;
     const uint16_t width = texture->GetWidth(), height = texture->GetHeight();
@@ -65,13 +72,13 @@ bool GFXRenderTarget::CopyToTexture(GFXTexture* texture) {
                           texture->CreateColor24(width, height, texture->GetUsage()));
     if (!isReady) return false;
     const CurrentTarget current(m_device, this);
-    const auto x = GLint(float(GetWidth()) * viewportOffset.x),
-               y = GLint(float(GetHeight()) * viewportOffset.y);
-    const GLint columns = std::min(int(float(GetWidth()) * viewportScale.x), width - x);
-    const GLint rows = std::min(int(float(GetHeight()) * viewportScale.y), height - y);
+    const GFXDeviceContext::Viewport drawn = GetViewport(GetWidth(), GetHeight());
+    const GLint columns = std::min<GLint>(drawn.width, width - drawn.x);
+    const GLint rows = std::min<GLint>(drawn.height, height - drawn.y);
     if (columns <= 0 || rows <= 0) return false;
     m_device.BindTexture2D(texture->GetDeviceTexture());
-    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, x, y, m_place.x + x, m_place.y + y, columns, rows);
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, drawn.x, drawn.y, m_place.x + drawn.x, m_place.y + drawn.y, columns,
+                        rows);
     return true;
 }
 

@@ -38,6 +38,8 @@ public:
     /// The part of the surface that drawing covers, in units of its size.
     Vector2 viewportOffset = {0, 0};
     Vector2 viewportScale = {1, 1};
+    /// The same in pixels of a surface of any size.
+    GFXDeviceContext::Viewport GetViewport(uint16_t width, uint16_t height) const;
 
 private:
     void UpdatePlace();

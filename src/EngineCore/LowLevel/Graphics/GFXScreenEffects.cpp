@@ -43,7 +43,7 @@ void GFXScreenEffects::Begin(const Settings& settings, GFXColor background) {
     m_settings = settings;
     GFXRenderTarget& target = *m_device.GetRenderTarget();
     const Vector2 size = {float(target.GetWidth()), float(target.GetHeight())};
-    if (std::exchange(m_previousSize, size) != size) FreeDeviceData();
+    if (std::exchange(m_previousSize, size) != size) ForgetFrames();
     const bool readsDepth = settings.depthBlur.factor > 0 || settings.velocityBlur.factor > 0;
     m_isOffScreen = readsDepth && m_frame.Create(target.GetWidth(), target.GetHeight()) &&
                     m_frame.HasReadableDepth() && m_device.EnableRenderToFramebuffer(m_frame.object);
@@ -130,17 +130,16 @@ void GFXScreenEffects::BlurByDepth() {
 }
 
 void GFXScreenEffects::BlurByVelocity() {
-    const bool hasPrevious = std::exchange(m_hasPreviousView, false);
     const Settings::VelocityBlur& blur = m_settings.velocityBlur;
+    PreviousView& previous = m_previousViews[blur.eye];
+    const bool hasPrevious = std::exchange(previous.isThere, false);
     if (!(blur.factor > 0) || !m_isOffScreen) return;
     const GFXSurface* picture = GetPicture();
     Matrix44 inverse;
     if (picture && hasPrevious && inverse.SetInverse(blur.viewProjection)) {
-        ReplacePicture().VelocityBlur(*picture, m_frame.depth, blur.factor, m_previousViewProjection,
-                                      inverse);
+        ReplacePicture().VelocityBlur(*picture, m_frame.depth, blur.factor, previous.projection, inverse);
     }
-    m_previousViewProjection = blur.viewProjection;
-    m_hasPreviousView = true;
+    previous = {blur.viewProjection, true};
 }
 
 void GFXScreenEffects::Distort() {

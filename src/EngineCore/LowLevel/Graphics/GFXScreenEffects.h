@@ -33,6 +33,7 @@ public:
         struct VelocityBlur {
             float factor = 0;
             Matrix44 viewProjection;
+            uint32_t eye = 0;  ///< 0 or 1, when a frame is drawn for two
         };
         struct Distortion {
             float amplitude = 0;
@@ -61,6 +62,11 @@ public:
     void Begin(const Settings& settings, GFXColor background);
     /// Behind it.
     void End();
+    /// The next picture has nothing to do with the ones before.
+    void ForgetFrames() {
+        m_hasPreviousPicture = m_hasBrightness = false;
+        for (PreviousView& view : m_previousViews) view.isThere = false;
+    }
 
 private:
     /// A texture that is drawn into.
@@ -86,8 +92,7 @@ private:
     };
     static constexpr uint32_t kMaxLevels = 8;
 
-    /// The frame before is gone.
-    void FreeDeviceData() override { m_hasPreviousPicture = m_hasPreviousView = m_hasBrightness = false; }
+    void FreeDeviceData() override { ForgetFrames(); }
     bool AllocDeviceData(bool) override { return true; }
 
     bool CopyPicture(Ref<GFXTexture>& copy);
@@ -124,8 +129,11 @@ private:
     Vector2 m_previousSize;
     Ref<GFXTexture> m_previousPicture;
     bool m_hasPreviousPicture = false;
-    Matrix44 m_previousViewProjection;
-    bool m_hasPreviousView = false;
+    struct PreviousView {
+        Matrix44 projection;
+        bool isThere = false;
+    };
+    PreviousView m_previousViews[2];  ///< by eye
     Canvas m_brightness;
     bool m_hasBrightness = false;
 };

@@ -1,6 +1,7 @@
 #include <vector>
 
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
 #include "tests/Support/GLTest.h"
 #include "tests/Support/HUDTest.h"
@@ -136,6 +137,38 @@ TEST_F(HUDTree_InputTest, ButtonsArePressedAndReleased) {
     m_tree.DestroyElement(m_tree.GetElements().FindByTag("a"));
     EXPECT_EQ(RunFrame(), "");
     EXPECT_EQ(ReleaseAt(-0.5f, 0), "none.2");
+}
+
+/// They are 160 by 24 pixels, and stand upright.
+TEST_F(HUDTree_InputTest, RotatedComponentsAreWhereTheyAreSeen) {
+    HUDElement* button = AddAt(HUDElement::kTypeButton, "a", {-0.5f, 0}, {1, 0.2f});
+    HUDElement* slider = AddAt(HUDElement::kTypeSlider, "b", {0.5f, 0}, {1, 0.2f});
+    button->rotation = slider->rotation = Math::kPi / 2;
+    slider->sliderRangeMax = 100;
+    GFXDevice::GetInstance()->Init({0, 0, Window::kWidth, Window::kHeight, false, Window::Get()});
+    RunFrame();
+    EXPECT_EQ(MoveTo(-0.5f, 0.6f), "a.enter");
+    EXPECT_EQ(MoveTo(-0.5f, 0.7f), "a.leave");
+    EXPECT_EQ(MoveTo(-0.44f, -0.6f), "a.enter");
+    EXPECT_EQ(MoveTo(-0.4f, 0), "a.leave");
+
+    // The slider's left end is below.
+    PressAt(0.5f, -0.6f);
+    EXPECT_EQ(slider->sliderValue, 0);
+    MoveTo(0.5f, 0);
+    EXPECT_NEAR(slider->sliderValue, 50, 5);
+    MoveTo(0.5f, 0.66f);
+    EXPECT_EQ(slider->sliderValue, 100);
+    ReleaseAt(0.5f, 0.66f);
+
+    // What lies on a component doesn't turn with it.
+    HUDElement* panel = AddAt(HUDElement::kTypeContainer, "c", {0, 0}, {1.8f, 0.2f});
+    panel->rotation = Math::kPi / 2;
+    HUDElement* child = AddAt(HUDElement::kTypeButton, "d", {0.8f, 0}, {0.2f, 1});
+    panel->ContainerAddChild(child);
+    EXPECT_EQ(m_tree.FindUnderCoordElement({0, 0.9f}), panel);
+    EXPECT_EQ(m_tree.FindUnderCoordElement({0.72f, 0}), child);
+    EXPECT_EQ(m_tree.FindUnderCoordElement({0.2f, 0}), nullptr);
 }
 
 TEST_F(HUDTree_InputTest, KeysReachTheFocusedComponent) {

@@ -95,6 +95,16 @@ protected:
         return picture.At(int((place.x + 1) / 2 * Screen::kWidth), int((place.y + 1) / 2 * Screen::kHeight));
     }
 
+    /// The same in a picture of twice the size, of which the tile is drawn that has the point.
+    uint32_t AtInTile(const Vector3& point) {
+        Vector3 place;
+        m_camera->GetCameraAttributes()->ProjectPoint(place, point);
+        const Vector2 corner(std::floor(place.x + 1) / 2, std::floor(place.y + 1) / 2);
+        EXPECT_TRUE(m_renderer->DrawTile(m_scene, corner, corner + Vector2(0.5f, 0.5f), true));
+        return Screen::ReadPixels().At(int((place.x + 1 - 2 * corner.x) * Screen::kWidth),
+                                       int((place.y + 1 - 2 * corner.y) * Screen::kHeight));
+    }
+
     SceneOcean* m_ocean = nullptr;
 };
 
@@ -118,6 +128,10 @@ TEST_F(RendererOceanTest, MirrorsWhatStandsInIt) {
         EXPECT_EQ(At(picture, {-4600, 500, -10000}), 0x000000FFu);
         EXPECT_EQ(At(picture, {-1, -1, 0.5f}), 0x0000FFFFu);
         EXPECT_EQ(At(picture, {-3000, 0, -10000}), 0x0000FFFFu);
+
+        EXPECT_EQ(AtInTile({1, -2, 0.5f}), 0xFF0000FFu);
+        EXPECT_EQ(AtInTile({-3, -3, 0.5f}), 0x00FF00FFu);
+        EXPECT_EQ(AtInTile({-1, -1, 0.5f}), 0x0000FFFFu);
     }
 
     // It also stands in a lost context, and on a screen that is turned.

@@ -110,6 +110,13 @@ TEST_F(RendererTerrainTest, LightsAndPicturesFallOnTheGround) {
         EXPECT_PRED2(isNear, At(seen, -2, 0), row.inLamp) << row.name;
         EXPECT_PRED2(isNear, At(seen, 3, 0), row.inPicture) << row.name;
     }
+
+    // What is not for objects lights none that is drawn after the ground.
+    flags |= Terrain::kIsDynamicallyLit;
+    const Ref<GFXMaterial> stone = CreateMaterial(GFXColor(0x000000FF));
+    stone->SetOption(GFXMaterial::kDynLightingReceiver, true);
+    AddShape(CreateBall(0.5f), stone, {});
+    EXPECT_EQ(At(Draw(), 0, 0), 0x000000FFu);
 }
 
 TEST_F(RendererTerrainTest, LightMapsLieOnTheGround) {

@@ -261,6 +261,23 @@ TEST_F(RendererTest, NeighboursShareTheirLights) {
     EXPECT_LE(countCalls(12), countCalls(30) + 8);
 }
 
+/// Each ball is reached by other lamps.
+TEST_F(RendererTest, ManyLampsNeedFewPrograms) {
+    Testing::RandomGeometry random;
+    const Ref<GFXMaterial> material = CreateLitMaterial(GFXColor(0x707060FF));
+    const Ref<GFXMesh> ball =
+        CreateMesh([](GFXMeshSubset* subset) { GFXMeshGenerator::GenerateSphere(subset, {}, 0.2f, 12); });
+    for (int i = 0; i < 300; ++i) AddShape(ball, material, random.Vector(-4, 4));
+    for (int i = 0; i < 40; ++i) {
+        Object* lamp = AddLight(ObjectLightAttributes::kPoint, kRed, random.Vector(-4, 4));
+        lamp->GetLightAttributes()->range = random.Number(0.5f, 1.5f);
+    }
+    Draw();
+    const int before = Testing::GetProgramChangeCount();
+    Draw();
+    EXPECT_LT(Testing::GetProgramChangeCount() - before, 30);
+}
+
 TEST_F(RendererTest, ThrowsPictures) {
     // The picture goes on beyond its edges, but only on what it reaches.
     const Ref<GFXMesh> box = CreateBox({2, 2, 1});
@@ -437,6 +454,7 @@ TEST_F(RendererTest, FogLiesLow) {
 TEST_F(RendererTest, DrawsForTwoEyes) {
     AddShape(CreateBox({1, 1, 1}), CreateMaterial(kRed), {0, 0, 5});
     const Picture picture = Draw();
+    const Matrix44 seen = m_camera->GetCameraAttributes()->GetViewProjectionMatrix();
     const auto findBox = [](const Picture& drawn, int y, int first, int last) {
         const uint32_t* row = &drawn.pixels[size_t(y) * Screen::kWidth];
         return int(std::find(row + first, row + last, 0xFF0000FF) - row);
@@ -460,6 +478,7 @@ TEST_F(RendererTest, DrawsForTwoEyes) {
         const int right = findBox(drawn, row.rightEye[0], row.rightEye[1], row.rightEye[2]) - row.rightEye[1];
         EXPECT_GT(left, right + 4);
         // Everything is as before.
+        EXPECT_EQ(m_camera->GetCameraAttributes()->GetViewProjectionMatrix(), seen);
         EXPECT_TRUE(Screen::IsSame(Draw(), picture, 0));
     }
 }

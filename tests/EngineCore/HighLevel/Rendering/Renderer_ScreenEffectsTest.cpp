@@ -151,10 +151,13 @@ TEST_F(RendererScreenEffectsTest, TheEyesDoNotMixTheirPictures) {
                 EXPECT_TRUE(m_renderer->DrawStereo(m_scene, 0.5f, 10, mode, true));
             return Screen::ReadPixels();
         };
-        m_lens->effects.motionBlurFactor = 0;
         const Picture picture = drawFrames();
-        m_lens->effects.motionBlurFactor = 0.5f;
-        EXPECT_TRUE(Screen::IsSame(drawFrames(), picture)) << int(mode);
+        ObjectCameraAttributes::Effects& effects = m_lens->effects;
+        for (float* factor : {&effects.motionBlurFactor, &effects.velocityBlurFactor}) {
+            *factor = 0.5f;
+            EXPECT_TRUE(Screen::IsSame(drawFrames(), picture)) << int(mode);
+            *factor = 0;
+        }
     }
 }
 

@@ -58,7 +58,9 @@ bool GFX2DCanvas::Begin(GFXDevice& device, ScreenRotation rotation, float stretc
 
     Matrix44 projection;
     projection.Scale(2 / m_size.x, 2 / m_size.y, 1);
-    projection.SetColumn(3, {-1, -1, 0});
+    const Vector2 offset = device.GetTileOffset(), scale = device.GetTileScale();
+    m_size = {m_size.x / scale.x, m_size.y / scale.y};
+    projection.SetColumn(3, {-1 - 2 * offset.x / scale.x, -1 - 2 * offset.y / scale.y, 0});
     context.projectionMatrix = rotation.GetMatrix() * projection;
     return true;
 }

@@ -8,8 +8,9 @@
 
 namespace Corvane::EngineCore {
 
-/// What 2D drawing draws on: the viewport, measured in pixels from its lower left corner as the viewer sees
-/// it. Everything is made of quads, and as many as look alike are drawn at once.
+/// What 2D drawing draws on: the viewport, or the whole picture of which it shows a tile, measured in pixels
+/// from the lower left corner as the viewer sees it. Everything is made of quads, and as many as look alike
+/// are drawn at once.
 class GFX2DCanvas {
 public:
     /// As in the format `GFXVertexBuffer::kPCT`.

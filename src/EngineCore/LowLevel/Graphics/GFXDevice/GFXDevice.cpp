@@ -189,23 +189,23 @@ void GFXDevice::SetupViewport(float aspectFactor) {
     if (!context || !m_renderTarget) return;
 
     // What is drawn into: the window, a texture, or an off-screen frame.
-    float width = m_renderTarget->GetWidth();
-    float height = m_renderTarget->GetHeight();
+    uint16_t width = m_renderTarget->GetWidth(), height = m_renderTarget->GetHeight();
     const GFXDeviceContext::Viewport place =
         IsDrawingOffScreen() ? GFXDeviceContext::Viewport() : m_renderTarget->GetPlace();
     for (const FrameBuffers* kind : {&m_renderToFramebuffer, &m_renderToTexture}) {
         if (!kind->current) continue;
-        width = float(kind->width);
-        height = float(kind->height);
+        width = uint16_t(kind->width);
+        height = uint16_t(kind->height);
     }
 
-    const Vector2 offset = m_renderTarget->viewportOffset;
-    const Vector2 scale = m_renderTarget->viewportScale;
-    context->viewport = {uint16_t(place.x + width * offset.x), uint16_t(place.y + height * offset.y),
-                         uint16_t(width * scale.x), uint16_t(height * scale.y)};
+    context->viewport = m_renderTarget->GetViewport(width, height);
+    context->viewport.x += place.x;
+    context->viewport.y += place.y;
 
+    // That of the whole picture, if this is a tile of it.
+    const Vector2 size = m_renderTarget->viewportScale * Vector2(width, height);
     m_aspectRatio =
-        width * scale.x < Math::kEpsilon ? 0 : aspectFactor * (height * scale.y) / (width * scale.x);
+        size.x < Math::kEpsilon ? 0 : aspectFactor * (size.y / size.x) * (m_tileScale.x / m_tileScale.y);
     if (m_aspectRatio < 0.01f) m_aspectRatio = 1;
     if (m_viewportRotation.IsOnItsSide()) m_aspectRatio = 1 / m_aspectRatio;
 }

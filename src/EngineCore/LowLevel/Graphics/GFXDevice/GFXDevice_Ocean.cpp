@@ -43,11 +43,13 @@ void GFXDevice::DrawOcean(const GFXOcean& ocean, const GFXSurface& reflection, c
         stage.anisotropy = isPicture ? 1 : GetAnisotropyLevel();
     }
     const Matrix44 toScreen = m_projMatrix * m_viewMatrix * m_modelMatrix;
-    const Matrix44 toMap = GetScreenToMap(m_tileOffset, m_tileScale);
+    const Matrix44 toMap = GetScreenToMap(m_tileOffset, m_tileScale) * toScreen;
+    // On the whole map, whatever part of it the screen shows.
     Matrix44 upsideDown;
     upsideDown.Scale(1, -1, 1);
-    context->stages[0].generationMatrix = toMap * upsideDown * toScreen;
-    context->stages[1].generationMatrix = toMap * toScreen;
+    upsideDown.SetColumn(3, {0, 1, 0});
+    context->stages[0].generationMatrix = upsideDown * toMap;
+    context->stages[1].generationMatrix = toMap;
 
     const Vector3 place = m_modelMatrix.GetTranslation(), eye = m_viewMatrixInv.GetTranslation();
     const float foamShare = hasFoam ? Math::InvIfNotNull(0.5f * ocean.wavesAmplitude) : 0;

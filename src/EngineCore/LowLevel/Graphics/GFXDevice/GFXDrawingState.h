@@ -87,6 +87,8 @@ public:
     const Matrix44& GetViewMatrixInv() const { return m_viewMatrixInv; }
     /// The part of the screen that a picture covers which is drawn in tiles, in units of the whole.
     void SetTileOffsetAndScale(const Vector2& offset, const Vector2& scale);
+    const Vector2& GetTileOffset() const { return m_tileOffset; }
+    const Vector2& GetTileScale() const { return m_tileScale; }
     /// What the materials' ambient colours are multiplied by.
     void SetAmbientColor(GFXColor color) { m_ambientColor = color; }
     void SetFog(const Fog& fog) { m_fog = fog; }
