@@ -20,10 +20,10 @@ namespace Corvane::Testing {
 /// Scripts have two functions more: `trace ( value )` notes a value, and `act ( )` calls back into the test.
 class AITest : public testing::Test {
 protected:
-    AITest() {
+    explicit AITest(EngineCore::Kernel::Mode mode = EngineCore::Kernel::Mode::kRuntime) {
         using namespace EngineCore;
         Kernel* kernel = Kernel::GetInstance();
-        kernel->Init(Kernel::Mode::kRuntime);
+        kernel->Init(mode);
         kernel->SetWorkPath(m_folder.GetPath().c_str());
         // Scripts are saved in a folder that is there.
         m_folder.Write("Resources/Scripts/x", "");

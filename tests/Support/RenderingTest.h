@@ -28,6 +28,8 @@ struct Screen : GLTest {
 /// 7.5 meters around the origin. Nothing is lit but by the materials' own colours.
 class RenderingTest : public SceneTest {
 protected:
+    using SceneTest::SceneTest;
+
     void SetUp() override {
         using namespace EngineCore;
         if (!Screen::GetWindow()) GTEST_SKIP() << "No OpenGL ES 2.0 context";

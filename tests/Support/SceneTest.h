@@ -16,7 +16,7 @@ namespace Corvane::Testing {
 /// Fixture of tests with a scene of the game, "Level", which is empty.
 class SceneTest : public AITest {
 protected:
-    SceneTest() {
+    explicit SceneTest(EngineCore::Kernel::Mode mode = EngineCore::Kernel::Mode::kRuntime) : AITest(mode) {
         // Scenes are saved in a folder that is there.
         m_folder.Write("Scenes/x", "");
         m_game->AddReferencedScene("Level", 0);

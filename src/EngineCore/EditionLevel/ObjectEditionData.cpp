@@ -2,9 +2,18 @@
 
 namespace Corvane::EngineCore {
 
+void ObjectEditionData::Shape::SetLODCount(uint8_t count) {
+    while (levelsOfDetail.GetCount() > count) levelsOfDetail.RemoveAt(count);
+    levelsOfDetail.AddEmpty(count - levelsOfDetail.GetCount());
+}
+
 void ObjectEditionData::Copy(const ObjectEditionData& other) {
+    constexpr uint32_t kOwnFlags = kSelected | kSelectedInGroup;
+    const uint32_t ownFlags = flags & kOwnFlags;
+    const uint16_t ownLayer = layer;
     *this = other;
-    flags &= ~uint32_t(kSelected | kSelectedInGroup | kImported);
+    flags = ownFlags | (flags & ~(kOwnFlags | kImported));
+    layer = ownLayer;
 }
 
 void ObjectEditionData::Save(File& file) const {

@@ -26,8 +26,8 @@ struct ObjectEditionData : Allocated<Memory::kGeneral> {
     /// How the object's mesh was prepared.
     struct Shape {
         struct LODInfo {
-            uint8_t screenSize;
-            uint8_t factor;
+            uint8_t screenSize = 127;
+            uint8_t factor = 127;
         };
         enum Flags : uint32_t { kCustomLightmapTexCoords = 0x1 };
 
@@ -35,6 +35,9 @@ struct ObjectEditionData : Allocated<Memory::kGeneral> {
         uint32_t flags = 0;
         uint16_t customLightmapWidth = 0;
         uint16_t customLightmapHeight = 0;
+
+        /// Adds levels, or removes the last ones.
+        void SetLODCount(uint8_t count);
     };
 
     uint16_t toolConstraints = kEveryStep;
@@ -43,7 +46,7 @@ struct ObjectEditionData : Allocated<Memory::kGeneral> {
     String name = "Unknown";
     Shape shape;
 
-    /// A copy is neither selected nor imported.
+    /// A copy is not imported. Whether it is selected, and its layer, are matters of its own scene.
     void Copy(const ObjectEditionData& other);
     /// The tool constraints and the layer are not stored.
     void Save(File& file) const;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <unordered_map>
+#include <vector>
+
 #include "EngineCore/EditionLevel/ObjectEditionData.h"
 #include "EngineCore/HighLevel/Object/Object.h"
 #include "EngineCore/HighLevel/Scene/ScenePart.h"
@@ -151,18 +154,23 @@ public:
     /// Indices in the order of their selection, each once.
     class Selection {
     public:
-        uint32_t GetCount() const { return m_indices.GetCount(); }
+        uint32_t GetCount() const { return uint32_t(m_places.size()); }
         /// `kNone` where there is none.
-        uint32_t GetAt(uint32_t place) const { return place < GetCount() ? m_indices[place] : kNone; }
-        uint32_t GetLast() const { return GetCount() > 0 ? m_indices[GetCount() - 1] : kNone; }
-        const Array<uint32_t>& GetAll() const { return m_indices; }
-        bool Contains(uint32_t index) const;
+        uint32_t GetAt(uint32_t place) const { return place < GetCount() ? GetAll()[place] : kNone; }
+        uint32_t GetLast() const { return GetAt(GetCount() - 1); }
+        const Array<uint32_t>& GetAll() const;
+        bool Contains(uint32_t index) const { return m_places.contains(index); }
         void Set(uint32_t index, bool selected);
         void Toggle(uint32_t index) { Set(index, !Contains(index)); }
-        void Clear() { m_indices.RemoveAll(true); }
+        void Clear() {
+            m_indices.RemoveAll(true);
+            m_places.clear();
+        }
 
     private:
-        Array<uint32_t> m_indices;
+        /// Some may have been deselected: they go when somebody looks, since thousands may do so one by one.
+        mutable Array<uint32_t> m_indices;
+        mutable std::unordered_map<uint32_t, uint32_t> m_places;  ///< of those that are selected
     };
 
     static std::unique_ptr<ScenePart> Create() { return std::make_unique<SceneEditionManager>(); }
@@ -202,9 +210,9 @@ public:
     bool IsSelectionMatchingPattern(SelectionPattern pattern) const;
     Object* GetFirstSelectedObject(Object::Type type, bool skipChildren) const;
     Object* GetLastSelectedObject(Object::Type type, bool skipChildren) const;
-    Object* GetNextSelectedObject(const Object* current, Object::Type type, bool skipChildren) const;
+    Object* GetNextSelectedObject(Object* current, Object::Type type, bool skipChildren) const;
     static bool IsObjectSelected(const Object* object);
-    /// While whole groups are selected, a member stands for its topmost ancestor.
+    /// While whole groups are selected, this toggles the topmost ancestor of a group's member.
     void SelectObject(Object* object, bool select);
     void ToggleObjectSelection(Object* object);
     void SetGroupSelected(Object* group, bool select);
@@ -229,6 +237,7 @@ public:
 
     const Selection& GetSelectedNavigationNodes() const { return m_navigationNodes; }
     void SetNavigationNodeSelected(uint32_t node, bool select);
+    /// Also for whoever changes the mesh, whose nodes then get other numbers.
     void ClearNavigationNodeSelection();
     static uint32_t EncodeTerrainRoadPoint(uint32_t layer, uint32_t road, uint32_t point) {
         return point | road << 8 | layer << 20;
@@ -276,9 +285,12 @@ public:
     void StopToolUsage() { m_isToolInUse = false; }
     bool IsToolInUse() const { return m_isToolInUse; }
     bool IsAxisEnabled(uint8_t axis) const;
+    /// Lets the tools do everything, or nothing.
     void ResetToolConstraints(bool value);
+    /// Takes from the tools what an object doesn't allow.
     void UpdateToolConstraints(const Object* object);
-    void ComputeToolConstraints();
+    /// To be called when what selected objects allow has changed.
+    void ComputeToolConstraints() { m_arePermissionsCurrent = false; }
 
     // What the mouse does.
 
@@ -290,7 +302,8 @@ public:
     void ComputeToolSelectedAxis();
     void ComputeToolAxisOnMouseRay();
 
-    // The change that a tool makes when the mouse goes from one ray to another.
+    // The change that a tool makes when the mouse goes from one ray to another. Translations are global,
+    // rotations around the object's own axes, and scales are factors.
 
     Vector3 ComputeTranslationVector(const Ray3& from, const Ray3& to) const;
     Quaternion ComputeRotationQuaternion(const Ray3& from, const Ray3& to, const Vector3& unused) const;
@@ -347,21 +360,59 @@ public:
 private:
     /// An object that was taken out of the scene, and where it was.
     struct DeletedObject {
-        Ref<Object> object;
+        /// The object, or one of those below it.
+        struct Part {
+            Ref<Object> object;
+            String tag;
+            uint16_t layer;
+            uint32_t placeInLayer;
+        };
+        std::vector<Part> parts;
         Ref<Object> parent;
-        String tag;
-        uint16_t layer = ObjectEditionData::kNoLayer;
+        uint32_t placeInParent = kNone;
     };
+
+    /// Only the scene's own objects tell when they go.
+    bool IsOfScene(const Object* object) const {
+        return object && object->GetScene() && object->GetScene() == GetScene() && object->GetEditionData();
+    }
+    /// Stands in the world where its source does, whatever that belongs to.
+    static Ref<Object> CreateCopy(const Object& source);
+    /// Keeps the list of selected objects and their flags in step.
+    void SetSelected(Object* object, bool selected, bool isInGroup);
+    bool IsWholeGroupSelected() const;
+    uint16_t GetToolPermissions() const;
+    /// Takes an object and those below it out of their layers, and notes what removing them will lose.
+    void RememberParts(Object* object, std::vector<DeletedObject::Part>& parts);
+
+    void MoveToLayer(Object* object, uint16_t layer, uint32_t place);
+    /// Tells the layer's objects its number.
+    void RecordLayer(uint16_t layer);
+    bool SetLayerFlag(uint16_t layer, Layer::Flags flag, bool value);
+    Object* FindObject(uint32_t id) const;
+    /// False when they are damaged.
+    bool LoadLayers(File& file);
+    /// Calls a function with the number of each version of the section and the settings that came with it.
+    template <typename Call>
+    void ForEachStoredSetting(Call call);
+
+    /// Null without the road or the point.
+    Curve3* FindTerrainRoad(uint32_t code) const;
+    void StartFaceSelection(uint32_t subset) {
+        m_faces.Clear();
+        m_faceSubset = subset;
+    }
 
     Array<Object*> m_selectedObjects;
     mutable uint32_t m_selectionCursor = 0;
-    Object* m_mainObject = nullptr;
+    Ref<Object> m_mainObject;
     Array<Ref<Object>> m_copyBuffer;
     std::vector<DeletedObject> m_deletedObjects;
     Selection m_navigationNodes;
 
-    Object* m_previewObject = nullptr;
+    Ref<Object> m_previewObject;
     Ref<Object> m_temporaryPreviewObject;
+    uint32_t m_faceSubset = kNone;  ///< to which the selected faces belong
     Selection m_faces;
 
     std::vector<Layer> m_layers;
@@ -372,8 +423,10 @@ private:
     float m_toolScale = 1;
     Axis m_toolSelectedAxis = kNoAxis;
     bool m_isToolInUse = false;
-    /// What the tools may do, as `ObjectEditionData::ToolConstraints`.
-    uint16_t m_toolPermissions = 0;
+    /// What the tools may do, as `ObjectEditionData::ToolConstraints`. It is found out when somebody asks:
+    /// thousands of objects may be selected one by one.
+    mutable uint16_t m_toolPermissions = 0;
+    mutable bool m_arePermissionsCurrent = true;
     Ray3 m_mouseRay;
     Ray3 m_previousMouseRay;
 

@@ -12,10 +12,6 @@ namespace {
 constexpr float kLeastSize = 0.001f;
 constexpr float kLeastMass = 0.001f;
 
-int GetCapsuleAxis(const Vector3& size) {
-    return size.z >= 2 ? 2 : size.z >= 1;
-}
-
 }  // namespace
 
 void DYNController::CreateBody(BodyKind kind, const Vector3& size) {
@@ -151,7 +147,7 @@ void DYNController::CreateODEBody(SceneDynamicsManager* manager, dxWorld* world,
         const Vector3 place = solid.position - m_massCenter;
         if (place != Vector3()) dGeomSetOffsetPosition(geom, place.x, place.y, place.z);
         // The library's capsules lie along Z.
-        const int axis = GetCapsuleAxis(size);
+        const int axis = solid.GetCapsuleAxis();
         if (part.kind != kCapsule || axis == 2) continue;
         dQuaternion turn;
         dQFromAxisAndAngle(turn, axis == 1, axis == 0, 0, M_PI / 2);
@@ -172,7 +168,7 @@ void DYNController::SendMass() {
         else if (part.kind == kBox)
             dMassSetBox(&partMass, 1, size.x, size.y, size.z);
         else if (part.kind == kCapsule)
-            dMassSetCapsule(&partMass, 1, GetCapsuleAxis(size) + 1, size.x, size.y);
+            dMassSetCapsule(&partMass, 1, solid.GetCapsuleAxis() + 1, size.x, size.y);
         else
             continue;
         dMassTranslate(&partMass, solid.position.x, solid.position.y, solid.position.z);

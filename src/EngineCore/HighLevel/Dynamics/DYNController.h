@@ -71,6 +71,19 @@ public:
     }
     bool FinalizeCompositeBody();
 
+    /// A body, or a part of one.
+    struct Geom {
+        BodyKind kind = kNoBody;
+        /// A sphere has its radius in x, a box its edges, a capsule its radius, its length and its axis.
+        Vector3 size = {1, 1, 1};
+        Vector3 position;
+        uint16_t reserved = 0;
+
+        int GetCapsuleAxis() const { return size.z >= 2 ? 2 : size.z >= 1; }
+    };
+    /// The parts of a composite body, or the body itself.
+    std::span<const Geom> GetGeoms() const;
+
     // Settings. Negative values count as 0.
 
     void Enable(Switch which, bool enable);
@@ -160,6 +173,19 @@ public:
     void RemoveJoint(uint32_t id);
     void RemoveAllJoints();
 
+    struct Joint {
+        JointKind kind = kNoJoint;
+        bool hasNewNumbers = true;
+        const Object* other = nullptr;  ///< only to be compared: it may be gone
+        uint32_t otherID = 0;
+        Vector3 vectors[kJointVectorCount];
+        float numbers[kJointNumberCount] = {};
+        dxJoint* joint = nullptr;
+    };
+    const Array<Joint, Memory::kDynamics>& GetJoints() const { return m_joints.GetValues(); }
+    /// Null for the world, and for an object that is gone.
+    const Object* FindOther(const Joint& joint) const;
+
     bool Load(File& file, uint8_t version) override;
     bool Save(File& file) const override;
     /// Everything but joints and motion.
@@ -169,14 +195,6 @@ public:
 private:
     friend SceneDynamicsManager;
 
-    /// A body, or a part of one.
-    struct Geom {
-        BodyKind kind = kNoBody;
-        /// A sphere has its radius in x, a box its edges, a capsule its radius, its length and its axis.
-        Vector3 size = {1, 1, 1};
-        Vector3 position;
-        uint16_t reserved = 0;
-    };
     struct Surface {
         float friction = 1;
         float softness = 1e-5f;
@@ -186,15 +204,6 @@ private:
     struct Place {
         Vector3 position;
         Quaternion rotation;
-    };
-    struct Joint {
-        JointKind kind = kNoJoint;
-        bool hasNewNumbers = true;
-        const Object* other = nullptr;  ///< only to be compared: it may be gone
-        uint32_t otherID = 0;
-        Vector3 vectors[kJointVectorCount];
-        float numbers[kJointNumberCount] = {};
-        dxJoint* joint = nullptr;
     };
     /// What the library has not been told yet, beside the changed switches.
     static constexpr uint32_t kSettings = 0x10000, kMass = 0x20000, kLinearVelocity = 0x40000,
@@ -206,7 +215,6 @@ private:
 
     void CreateBody(BodyKind kind, const Vector3& size);
     bool AddElement(BodyKind kind, const Vector3& size, const Vector3& position);
-    std::span<const Geom> GetGeoms() const;
     /// The same with a size and a place that the library can do with.
     static Geom GetSolid(const Geom& geom);
     void LoadElements(File& file);

@@ -88,6 +88,12 @@ void DYNController::RemoveAllJoints() {
     m_joints.RemoveAll(true);
 }
 
+const Object* DYNController::FindOther(const Joint& joint) const {
+    const Scene* scene = GetObject()->GetScene();
+    const Object* other = scene ? scene->GetObjectWithID(joint.otherID) : nullptr;
+    return other == joint.other ? other : nullptr;
+}
+
 void DYNController::DestroyJoint(Joint& joint) const {
     if (!joint.joint) return;
     // What hung there falls.
@@ -119,8 +125,8 @@ void DYNController::UpdateJointsBeforeODE(dxWorld* world) {
 void DYNController::BuildJoint(Joint& joint, dxWorld* world) const {
     dBodyID partner = nullptr;
     if (joint.other) {
-        const Object* other = GetObject()->GetScene()->GetObjectWithID(joint.otherID);
-        const DYNController* controller = other == joint.other ? other->GetDYNController() : nullptr;
+        const Object* other = FindOther(joint);
+        const DYNController* controller = other ? other->GetDYNController() : nullptr;
         partner = controller ? controller->m_body : nullptr;
         if (!partner || partner == m_body) return;
     }

@@ -2,6 +2,7 @@
 
 #include "EngineCore/HighLevel/Object/Object.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Core/Ray3.h"
 
 namespace Corvane::EngineCore {
 
@@ -64,10 +65,21 @@ Sphere ObjectSensorAttributes::GetSensorSphereAt(uint32_t index) const {
     return {center, std::abs(m_sensors[index].radius * (scale.x + scale.y + scale.z) / 3)};
 }
 
+bool ObjectSensorAttributes::Intersect(uint32_t index, const Ray3& ray, float& squaredDistance) const {
+    if (m_sensors[index].shape == kSensorShapeSphere)
+        return ray.Intersect(GetSensorSphereAt(index), squaredDistance);
+    if (m_sensors[index].shape != kSensorShapeBox) return false;
+    const Vector3 position = GetObject()->GetTransform().ComputeGlobalTranslation();
+    const Quaternion rotation = GetObject()->GetTransform().ComputeGlobalRotation();
+    const Ray3 localRay(rotation.TransformVector(ray.origin - position),
+                        rotation.TransformVector(ray.end - position));
+    return localRay.Intersect(GetSensorLocalBoxScaledAt(index), squaredDistance);
+}
+
 Cylinder ObjectSensorAttributes::GetSensorCylinder() const {
     const Transform& transform = GetObject()->GetTransform();
-    const Vector3 center = transform.GetTranslation(Space::kParent);
-    const Vector3 half = transform.GetZAxis(Space::kParent).Normalize() * (transform.GetScale().z / 2);
+    const Vector3 center = transform.GetTranslation(Space::kGlobal);
+    const Vector3 half = transform.GetZAxis(Space::kGlobal).Normalize() * (transform.GetScale().z / 2);
     return {center - half, center + half, transform.GetScale().x};
 }
 

@@ -7,9 +7,15 @@
 namespace Corvane::EngineCore {
 
 struct Matrix44;
+struct Ray3;
 
 enum ObjectSensorType : uint8_t { kSensorTypeScene = 2 };
-enum ObjectSensorShapeType : uint8_t { kSensorShapeSphere = 1, kSensorShapeBox = 2 };
+/// Cylinders are for the editor's mouse only.
+enum ObjectSensorShapeType : uint8_t {
+    kSensorShapeSphere = 1,
+    kSensorShapeBox = 2,
+    kSensorShapeCylinder = 3
+};
 
 /// Volumes that move with the object. The scene tells when they meet those of other objects, and finds the
 /// one that a ray hits first.
@@ -48,6 +54,8 @@ public:
     Box GetSensorLocalBoxScaledAt(uint32_t index) const;
     /// In the world.
     Sphere GetSensorSphereAt(uint32_t index) const;
+    /// Whether a ray hits a sphere or a box, as the tests of `Ray3` tell it.
+    bool Intersect(uint32_t index, const Ray3& ray, float& squaredDistance) const;
     /// By which the editor picks any of the sensors.
     Cylinder GetSensorCylinder() const;
 

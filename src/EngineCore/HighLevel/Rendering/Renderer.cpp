@@ -46,27 +46,31 @@ bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::
     if (!lens || !SetupLens(*lens, kind)) return false;
     const RendererView view(scene, camera, kind, surroundings);
     const bool isOnScreen = kind == RendererView::kScreen;
+    // Of shapes without their materials, there is nothing but the shapes.
+    const bool isPlain = m_overlay && (m_displayMode == kWireframe || m_displayMode == kShadedShapes);
+    const bool isRich = isOnScreen && !isPlain;
     m_lights.Build(view);
-    if (isOnScreen) m_occlusion.Begin(view);
-    m_shapes.Build(view, isOnScreen ? &m_occlusion : nullptr);
-    if (isOnScreen) m_shadows.Prepare(view, m_lights, m_shapes);
-    if (isOnScreen) BeginScreenEffects(view);
+    if (isRich) m_occlusion.Begin(view);
+    m_shapes.Build(view, isRich ? &m_occlusion : nullptr, isPlain);
+    if (isRich) m_shadows.Prepare(view, m_lights, m_shapes);
+    if (isRich) BeginScreenEffects(view);
 
     if (isOnScreen) m_backdrop.DrawPicture(view);
     SetupMatrices(*lens, nullptr);
     if (isOnScreen && m_isInterlaced) SetupStencil();
     if (!surroundings || surroundings->hasSky) m_backdrop.DrawSkyBox(view);
     if (surroundings) SetupMatrices(*lens, &surroundings->clipPlane);
+    if (isOnScreen && HasOverlay()) m_overlay->DrawGrid(scene);
+    if (isPlain) m_overlay->DrawPlainShapes(view);
     SetupAmbience(view);
-    if (isOnScreen && m_overlay) m_overlay->DrawGrid(scene);
     m_device.SetDepthBufferAccess(true, true);
-    if (isOnScreen) m_device.SetShadow(m_shadows.GetShadow());
+    if (isRich) m_device.SetShadow(m_shadows.GetShadow());
     m_device.SetBackFaces(surroundings && surroundings->hasBackFaces);
 
     m_shapes.DrawOccluders(view, m_lights);
-    if (isOnScreen) m_occlusion.Submit(m_shapes.HasOccluders());
+    if (isRich) m_occlusion.Submit(m_shapes.HasOccluders());
     m_shapes.DrawOpaque(view, m_lights);
-    if (!surroundings) m_ocean.Draw(view);
+    if (!surroundings && !isPlain) m_ocean.Draw(view);
     m_shapes.DrawSky(view, m_lights);
     m_shapes.DrawTransparent(view, m_lights);
     m_terrain.DrawGrass(view);
@@ -75,8 +79,8 @@ bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::
     m_device.SetShadow(nullptr);
     m_device.SetBackFaces(false);
 
-    if (isOnScreen) m_screenEffects.End();
-    if (isOnScreen && m_overlay) {
+    if (isRich) m_screenEffects.End();
+    if (isOnScreen && HasOverlay()) {
         SetupMatrices(*lens, nullptr);
         m_overlay->Draw(scene, camera);
     }
@@ -102,8 +106,13 @@ Renderer::Renderer(GFXDevice& device)
 
 bool Renderer::Draw(Scene* scene, bool clear) {
     const bool succeeded = DrawFrame(scene, clear);
-    m_hud.EmptyQueries();
+    EmptyQueries();
     return succeeded;
+}
+
+void Renderer::EmptyQueries() {
+    m_hud.EmptyQueries();
+    if (m_overlay) m_overlay->EmptyQueries();
 }
 
 FrameRenderer* Renderer::Create() {

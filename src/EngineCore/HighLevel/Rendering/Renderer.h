@@ -22,6 +22,8 @@ namespace Corvane::EngineCore {
 /// `DrawFrame` is a frame, `DrawView` a picture of the scene in it. Begin to read there.
 class Renderer final : public Allocated<Memory::kGeneral>, public FrameRenderer {
 public:
+    /// What an editor shows of a scene.
+    enum DisplayMode : uint8_t { kEverything, kWireframe, kShadedShapes, kWithoutOverlay };
     /// Black bars, each a tenth of the screen.
     enum Mask : uint8_t { kNoMask, kBarsAboveAndBelow, kBarsAtTheSides };
 
@@ -32,6 +34,8 @@ public:
     static void SetOverlayCreator(RendererOverlay::Creator creator) { s_overlayCreator = creator; }
     /// Null outside editors.
     RendererOverlay* GetOverlay() const { return m_overlay.get(); }
+    void SetDisplayMode(DisplayMode mode) { m_displayMode = mode; }
+    DisplayMode GetDisplayMode() const { return m_displayMode; }
 
     void SetOptions(const RenderingOptions& options) override {
         m_shadows.SetOptions(options);
@@ -83,6 +87,8 @@ private:
 
     const Object* GetCamera(const Scene* scene) const;
     bool BeginScene(const Scene* scene, bool clear);
+    void EmptyQueries();
+    bool HasOverlay() const { return m_overlay && m_displayMode != kWithoutOverlay; }
     bool SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind);
     void SetupMatrices(const ObjectCameraAttributes& lens, const Plane* clipPlane);
     void SetupAmbience(const RendererView& view);
@@ -108,6 +114,7 @@ private:
     RendererHUDManager m_hud;
     GFXScreenEffects m_screenEffects;
     std::unique_ptr<RendererOverlay> m_overlay;
+    DisplayMode m_displayMode = kEverything;
     Mask m_mask = kNoMask;
     GFXColor m_fadeColor;
     float m_fadeFactor = 0;

@@ -67,7 +67,7 @@ RendererShapes::RendererShapes(GFXDevice& device)
       m_missingMaterial(CreateMaterial(GFXColor(0xFF00FFFF))),
       m_outlineMaterial(CreateMaterial(GFXColor(0x000000FF))) {}
 
-void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* occlusion) {
+void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* occlusion, bool onlyPlants) {
     m_opaque.Clear();
     m_transparent.Clear();
     m_curves.RemoveAll(false);
@@ -78,14 +78,22 @@ void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* o
         if (visibility == 0 || !view.IsInSight(*object)) continue;
         if (occlusion && occlusion->IsShapeHidden(view, *object)) continue;
         const ObjectShapeAttributes& attributes = *object->GetShapeAttributes();
-        AddMesh(view, {.object = object,
-                       .bounds = object->GetBoundingBox(),
-                       .instance = attributes.GetMeshInstance(),
-                       .opacity = visibility});
+        if (!onlyPlants) {
+            AddMesh(view, {.object = object,
+                           .bounds = object->GetBoundingBox(),
+                           .instance = attributes.GetMeshInstance(),
+                           .opacity = visibility});
+        }
         for (const GFXCurve& curve : attributes.GetCurves()) m_curves.Add({object, &curve, visibility});
     }
-    for (const Object* object : view.GetScene().GetObjectList(Object::kTypeSfx)) AddLiquids(view, *object);
-    if (const Terrain* terrain = view.GetScene().GetTerrain()) AddLand(view, *terrain);
+    if (!onlyPlants) {
+        for (const Object* object : view.GetScene().GetObjectList(Object::kTypeSfx))
+            AddLiquids(view, *object);
+    }
+    if (const Terrain* terrain = view.GetScene().GetTerrain()) {
+        if (!onlyPlants) AddGround(view, *terrain);
+        AddPlants(view, *terrain);
+    }
     m_opaque.Sort();
     m_firstSky = m_opaque.GetCount();
     while (m_firstSky > 0 && m_opaque[m_firstSky - 1].isSky) --m_firstSky;
@@ -115,13 +123,16 @@ void RendererShapes::AddLiquids(const RendererView& view, const Object& object) 
     }
 }
 
-void RendererShapes::AddLand(const RendererView& view, const Terrain& terrain) {
+void RendererShapes::AddGround(const RendererView& view, const Terrain& terrain) {
     for (const TerrainChunkTree::ActiveNode& node : terrain.GetChunkTree().GetActiveNodes()) {
         if (!view.IsInSight(*node.object)) continue;
         AddMesh(view, {.placement = &node.object->GetTransform().GetGlobalMatrix(),
                        .bounds = node.object->GetBoundingBox(),
                        .instance = node.object->GetShapeAttributes()->GetMeshInstance()});
     }
+}
+
+void RendererShapes::AddPlants(const RendererView& view, const Terrain& terrain) {
     for (const TerrainVegetationLayer& layer : terrain.GetVegetationLayers()) {
         GFXMeshInstance* instance = view.IsShown(layer) ? layer.GetMeshInstance() : nullptr;
         if (!instance) continue;

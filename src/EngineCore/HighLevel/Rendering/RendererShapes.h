@@ -34,8 +34,8 @@ public:
     explicit RendererShapes(GFXDevice& device);
 
     /// Finds what there is to see, and puts it in order. What the occlusion manager, which may be null, knows
-    /// to be hidden is left out.
-    void Build(const RendererView& view, RendererOcclusionManager* occlusion);
+    /// to be hidden is left out, and so are meshes but those of plants when somebody else draws them.
+    void Build(const RendererView& view, RendererOcclusionManager* occlusion, bool onlyPlants = false);
     /// What others may be hidden behind; apart from the rest only while somebody asks for that.
     bool HasOccluders() const { return m_firstOther > 0; }
     void DrawOccluders(const RendererView& view, const RendererLights& lights) {
@@ -74,7 +74,8 @@ private:
     using ShapeList = RendererDrawList<Shape>;
 
     void AddLiquids(const RendererView& view, const Object& object);
-    void AddLand(const RendererView& view, const Terrain& terrain);
+    void AddGround(const RendererView& view, const Terrain& terrain);
+    void AddPlants(const RendererView& view, const Terrain& terrain);
     /// Completes a shape that has no subset yet, for each subset of its mesh.
     void AddMesh(const RendererView& view, Shape shape);
     uint64_t GetKey(const RendererView& view, const Shape& shape) const;

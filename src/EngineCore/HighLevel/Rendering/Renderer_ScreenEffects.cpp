@@ -78,6 +78,11 @@ void Renderer::BeginScreenEffects(const RendererView& view) {
             AddLensEffects(view.GetLens(), m_eye, settings);
         }
     }
+    // They would leave the target without the depths that hide parts of the overlay.
+    if (HasOverlay()) {
+        settings.depthBlur = {};
+        settings.velocityBlur = {};
+    }
     m_screenEffects.Begin(settings, view.GetSettings().background.color);
 }
 

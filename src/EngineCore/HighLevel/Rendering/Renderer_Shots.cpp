@@ -63,7 +63,7 @@ Renderer::Shot::Shot(Renderer& renderer, Scene* scene)
 }
 
 Renderer::Shot::~Shot() {
-    m_renderer.m_hud.EmptyQueries();
+    m_renderer.EmptyQueries();
     if (!IsReady()) return;
     m_target->viewportOffset = m_viewportOffset;
     m_target->viewportScale = m_viewportScale;

@@ -47,7 +47,7 @@ bool Renderer::DrawStereo(Scene* scene, float eyeDistance, float focalDistance, 
         moveEye(m_eye == 0 ? -eyeDistance / 2 : eyeDistance / 2);
         succeeded &= DrawFrame(scene, clear && m_eye == 0);
     }
-    m_hud.EmptyQueries();
+    EmptyQueries();
 
     m_eye = 0;
     focalDistance = 0;

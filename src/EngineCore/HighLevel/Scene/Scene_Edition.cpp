@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 
 #include <cstdlib>
+#include <limits>
 
 #include "EngineCore/EditionLevel/ObjectEditionData.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
@@ -22,12 +23,26 @@ void CopyIDs(const Object& from, Object* to) {
         CopyIDs(*members[i], copies[i]);
 }
 
+/// "Box (3)" counts on from "Box".
+String GetStem(const String& name) {
+    const int suffix = name.GetLength() >= 3 ? name.FindLast(" (") : -1;
+    return suffix >= 0 ? name.Left(uint32_t(suffix)) : name;
+}
+
+/// Nobody has counted up to the largest numbers.
+long ParseNumber(const char* text) {
+    const long number = std::strtol(text, nullptr, 10);
+    return number < std::numeric_limits<int>::max() ? number : 0;
+}
+
+String MakeName(const String& stem, long highest) {
+    return String().Format("%s (%ld)", stem.GetText(), highest + 1);
+}
+
 }  // namespace
 
 String Scene::GenerateValidObjectName(const String& base) const {
-    // "Box (3)" counts on from "Box".
-    const int suffix = base.GetLength() >= 3 ? base.FindLast(" (") : -1;
-    const String stem = suffix >= 0 ? base.Left(uint32_t(suffix)) : base;
+    const String stem = GetStem(base);
     if (stem.IsEmpty()) return "New Object";
     Array<Object*> others;
     if (!SearchObjectsWitchNameBeginsWith(Object::kTypeAny, stem, others, true)) return stem;
@@ -36,9 +51,9 @@ String Scene::GenerateValidObjectName(const String& base) const {
     for (const Object* other : others) {
         const String rest = other->GetName().Mid(stem.GetLength());
         if (rest.BeginsBy(ConstString(" (")) && rest.EndsBy(ConstString(")")))
-            highest = std::max(highest, std::strtol(rest.GetText() + 2, nullptr, 10));
+            highest = std::max(highest, ParseNumber(rest.GetText() + 2));
     }
-    return String().Format("%s (%ld)", stem.GetText(), highest + 1);
+    return MakeName(stem, highest);
 }
 
 void Scene::RebuildObjectsNames() {
@@ -46,9 +61,21 @@ void Scene::RebuildObjectsNames() {
         if (object->GetEditionData() && object->GetModel())
             object->GetEditionData()->name = object->GetModel()->GetName();
     }
+    // The highest number behind each stem, so that nobody searches all names for each object.
+    StringHashTable<long> highest;
+    for (const Object* object : m_objects.GetValues()) {
+        const String &name = object->GetName(), stem = GetStem(name);
+        highest.AddEmpty(stem);
+        if (stem.GetLength() < name.GetLength() && name.EndsBy(ConstString(")"))) {
+            long& number = *highest.Get(stem);
+            number = std::max(number, ParseNumber(name.GetText() + stem.GetLength() + 2));
+        }
+    }
     for (Object* object : m_objects.GetValues()) {
-        if (object->GetEditionData())
-            object->GetEditionData()->name = GenerateValidObjectName(object->GetName());
+        if (!object->GetEditionData()) continue;
+        String& name = object->GetEditionData()->name;
+        const String stem = GetStem(name);
+        name = stem.IsEmpty() ? "New Object" : MakeName(stem, (*highest.Get(stem))++);
     }
 }
 

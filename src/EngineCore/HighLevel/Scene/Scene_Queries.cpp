@@ -6,26 +6,6 @@
 
 namespace Corvane::EngineCore {
 
-namespace {
-
-bool HitsSensor(const Ray3& ray, const Object& object, uint32_t index, float& squaredDistance) {
-    const ObjectSensorAttributes& sensors = *object.GetSensorAttributes();
-    switch (sensors.GetSensors()[index].shape) {
-        case kSensorShapeSphere:
-            return ray.Intersect(sensors.GetSensorSphereAt(index), squaredDistance);
-        case kSensorShapeBox: {
-            const Vector3 position = object.GetTransform().ComputeGlobalTranslation();
-            const Quaternion rotation = object.GetTransform().ComputeGlobalRotation();
-            const Ray3 localRay(rotation.TransformVector(ray.origin - position),
-                                rotation.TransformVector(ray.end - position));
-            return localRay.Intersect(sensors.GetSensorLocalBoxScaledAt(index), squaredDistance);
-        }
-    }
-    return false;
-}
-
-}  // namespace
-
 bool Scene::GetFirstHitSensorObjectWithIDInRange(const Ray3& ray, Object*& object, float& distance,
                                                  uint8_t& sensorID, uint8_t minID, uint8_t maxID) const {
     object = nullptr;
@@ -42,7 +22,8 @@ bool Scene::GetFirstHitSensorObjectWithIDInRange(const Ray3& ray, Object*& objec
             const auto& sensor = sensors[i];
             if (!sensor.isActive || sensor.type != kSensorTypeScene || sensor.id < minID || sensor.id > maxID)
                 continue;
-            if (!HitsSensor(ray, *candidate, i, hitDistance) || hitDistance >= distance) continue;
+            const bool isHit = candidate->GetSensorAttributes()->Intersect(i, ray, hitDistance);
+            if (!isHit || hitDistance >= distance) continue;
             object = candidate;
             distance = hitDistance;
             sensorID = sensor.id;

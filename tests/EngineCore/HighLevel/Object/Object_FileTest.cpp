@@ -235,7 +235,10 @@ TEST_F(ObjectFileTest, KeepsEditionDataInTheEditor) {
     ObjectEditionData& data = *object->GetEditionData();
     data.name = "Chair";
     data.flags = ObjectEditionData::kImported | 0x10;
-    data.shape.levelsOfDetail.Add({90, 50});
+    data.shape.SetLODCount(3);
+    EXPECT_EQ(data.shape.levelsOfDetail[2].screenSize, 127);
+    data.shape.levelsOfDetail[0] = {90, 50};
+    data.shape.SetLODCount(1);
     data.shape.customLightmapWidth = 64;
 
     File& file = Rewrite([&](File& f) { object->Save(f); });

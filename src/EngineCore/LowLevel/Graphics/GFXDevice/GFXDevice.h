@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Core/GFXColor.h"
@@ -27,6 +28,7 @@ class GFXTexture;
 class GFXTextureMap;
 struct GFXCurve;
 struct GFXGrass;
+struct GFXLine;
 struct GFXOcean;
 
 /// The one graphics device. It draws with the OpenGL ES 2.0 context that the host made current, on that
@@ -212,6 +214,8 @@ public:
     void DrawCurveEnd();
     /// The opacity comes on top of that of the curve's colours.
     void DrawCurve(const GFXCurve& curve, bool additive, float opacity);
+    /// All at once, in the space of the model. They hide nothing, and are hidden only if `testsDepth`.
+    bool DrawLines(std::span<const GFXLine> lines, bool testsDepth);
     /// The ground of an editor: lines to all sides of the model's origin, every tenth in the major colour.
     /// With axes, the positive X, Y and Z are red, green and blue.
     bool DrawGrid(float cellSize, uint32_t cellCount, GFXColor minorColor, GFXColor majorColor,
@@ -358,8 +362,13 @@ private:
     void Draw2DBox(const GFX2DShape& shape, const Vector2& radius);
     /// Lets quads be drawn in the world of the view, by a pair of special programs.
     bool OpenCanvasInWorld(bool writesDepth, uint32_t vertexProgramID, uint32_t fragmentProgramID);
-    /// Room for vertices of the format `GFXVertexBuffer::kPC`, which are drawn as soon as they are written.
-    uint8_t* BeginLines(uint32_t vertexCount);
+    /// As in the format `GFXVertexBuffer::kPC`.
+    struct LineVertex {
+        Vector3 position;
+        uint32_t color;
+    };
+    /// Room for vertices that are drawn as soon as they are written.
+    LineVertex* BeginLines(uint32_t vertexCount);
     void EndLines(GFXDeviceContext& context);
     bool SetEffectLook(const GFXTextureMap& map, bool isAdditive, GFXDeviceContext::Wrap wrapV);
 
