@@ -40,6 +40,9 @@ void RendererOcclusionManager::Begin(const RendererView& view) {
                  &view.GetCamera() == view.GetScene().GetActiveCamera();
     if (!m_isActive || m_scene != &view.GetScene()) Forget();
     m_scene = &view.GetScene();
+    // Nobody walks that far in a frame: the picture has been cut, and shows what was hidden before.
+    constexpr float kLeap = 3;
+    if (std::exchange(m_position, view.GetPosition()).DistTo(m_position) > kLeap) Forget();
     for (; m_answeredCount < m_asked.GetCount(); ++m_answeredCount) {
         const uint32_t object = m_asked[m_answeredCount];
         const GFXOcclusionQuery::Answer answer = m_queries[m_answeredCount]->GetAnswer();

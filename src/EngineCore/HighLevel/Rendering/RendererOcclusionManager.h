@@ -55,6 +55,8 @@ private:
     bool m_isEnabled = false;
     bool m_isActive = false;
     const Scene* m_scene = nullptr;
+    /// Of the last view.
+    Vector3 m_position;
     uint32_t m_frame = 0;
 
     Array<Question> m_questions;

@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Terrain/Terrain.h"
+#include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
 
@@ -13,6 +14,9 @@ constexpr float kSmallestCaster = 0.01f;
 
 /// Of each kind. The others do without shadows.
 constexpr uint32_t kMaxSourceCount = 16;
+
+/// Games say that distances have no end by the largest number, with which the GPU can't reckon.
+constexpr float kEndless = 1e6f;
 
 /// By the numbers of `Box::GetCorner`, or of the same corners of a view.
 constexpr uint8_t kFaces[6][4] = {{0, 2, 6, 4}, {1, 3, 7, 5}, {0, 1, 5, 4},
@@ -103,6 +107,7 @@ void RendererShadowManager::Prepare(const RendererView& view, const RendererLigh
                                     RendererShapes& shapes) {
     m_firstShadow = nullptr;
     if (!m_options.shadows || !m_device.GetCapabilities().shadows || !shapes.HasShadowReceivers()) return;
+    TellMethod();
     const GFXShadow** next = &m_firstShadow;
     // The first shadow costs the least. It is best for all to have that of a sun.
     for (const auto type : {GFXLight::kDirectional, GFXLight::kPoint}) {
@@ -127,6 +132,15 @@ void RendererShadowManager::Prepare(const RendererView& view, const RendererLigh
     }
 }
 
+void RendererShadowManager::TellMethod() {
+    const auto tell = [](bool& last, bool current, const char* name) {
+        if (std::exchange(last, current) != current)
+            Log::MessageF(Log::kRendering, "Switching to %s shadows", name);
+    };
+    tell(m_wasCascaded, m_options.cascadedShadows, m_options.cascadedShadows ? "CSM" : "TSM");
+    tell(m_wasSoft, m_options.softShadows, m_options.softShadows ? "soft" : "hard");
+}
+
 bool RendererShadowManager::DrawSun(const RendererView& view, const Object& sun, RendererShapes& shapes,
                                     Source& source) {
     Matrix44 worldToLight;
@@ -134,7 +148,7 @@ bool RendererShadowManager::DrawSun(const RendererView& view, const Object& sun,
     // A plain without any height is still to be found between a near and a far end.
     constexpr Vector3 kMargin = {0.01f, 0.01f, 0.01f};
     const Box& receivers = shapes.GetShadowReceiverBounds();
-    return FindCasters(view, worldToLight) &&
+    return FindCasters(view, worldToLight, Box::Around({}, Math::kLargest)) &&
            FindParts(view, worldToLight, {receivers.min - kMargin, receivers.max + kMargin}, source.shadow) &&
            DrawMap(view, shapes, worldToLight, source);
 }
@@ -144,12 +158,10 @@ bool RendererShadowManager::DrawLamp(const RendererView& view, const GFXLight& l
     if (lamp.inverseRange <= 0 || !lamp.color.HasRGB()) return false;
     Matrix44 worldToLight;
     worldToLight.SetColumn(3, lamp.vector * -1);
-    if (!FindCasters(view, worldToLight)) return false;
-    const float range = 1 / lamp.inverseRange;
-    const auto isInRange = [&](const Box& box) { return GetDistances(box).Length() < range; };
+    const float range = std::min(1 / lamp.inverseRange, kEndless);
     const Box receivers = shapes.GetShadowReceiverBounds().GetTransformed(worldToLight);
-    if (!isInRange(receivers) || std::none_of(m_casters.begin(), m_casters.end(),
-                                              [&](const Caster& caster) { return isInRange(caster.bounds); }))
+    if (GetDistances(receivers).Length() >= range ||
+        !FindCasters(view, worldToLight, Box::Around(lamp.vector, range)))
         return false;
 
     // It has six tiles, of which each one shows less than those of a sun.
@@ -172,7 +184,7 @@ bool RendererShadowManager::DrawLamp(const RendererView& view, const GFXLight& l
         if (!IsInLampView(i, receivers)) continue;
         source.map.BeginTile(i, GetLampView(i, lamp.vector), projection);
         for (const Caster& caster : m_casters) {
-            if (isInRange(caster.bounds) && IsInLampView(i, caster.bounds)) DrawCaster(view, shapes, caster);
+            if (IsInLampView(i, caster.bounds)) DrawCaster(view, shapes, caster);
         }
         shapes.EndPass();
     }
@@ -186,15 +198,17 @@ void RendererShadowManager::SetLook(const RendererView& view, Source& source) co
     shadow.map = source.map.GetTexture();
     shadow.tileSide = source.map.GetTileSide();
     shadow.fadeDistance = settings.fadeDistance;
-    shadow.maxDistance = settings.maxDistance;
+    shadow.maxDistance = std::min(settings.maxDistance, kEndless);
     shadow.color = settings.ambientColor;
     shadow.samples = uint8_t((m_options.softShadows ? 3 : 1) + m_options.shadowSampleCount / 4);
     shadow.isAttenuated = settings.normalAttenuation == 1;
 }
 
-bool RendererShadowManager::FindCasters(const RendererView& view, const Matrix44& worldToLight) {
+bool RendererShadowManager::FindCasters(const RendererView& view, const Matrix44& worldToLight,
+                                        const Box& reach) {
     m_casters.RemoveAll(false);
     for (const Object* object : view.GetScene().GetObjectList(Object::kTypeShape)) {
+        if (!object->GetBoundingBox().Intersect(reach)) continue;
         AddCaster(view, worldToLight,
                   {.object = object,
                    .bounds = object->GetBoundingBox(),
@@ -202,6 +216,7 @@ bool RendererShadowManager::FindCasters(const RendererView& view, const Matrix44
     }
     if (const Terrain* terrain = view.GetScene().GetTerrain()) {
         for (const TerrainChunkTree::ActiveNode& node : terrain->GetChunkTree().GetActiveNodes()) {
+            if (!node.object->GetBoundingBox().Intersect(reach)) continue;
             AddCaster(view, worldToLight,
                       {.placement = &node.object->GetTransform().GetGlobalMatrix(),
                        .bounds = node.object->GetBoundingBox(),

@@ -50,10 +50,13 @@ private:
         GFXShadow shadow;
     };
 
+    /// Logs how shadows are drawn from now on.
+    void TellMethod();
     bool DrawSun(const RendererView& view, const Object& sun, RendererShapes& shapes, Source& source);
     bool DrawLamp(const RendererView& view, const GFXLight& lamp, RendererShapes& shapes, Source& source);
     void SetLook(const RendererView& view, Source& source) const;
-    bool FindCasters(const RendererView& view, const Matrix44& worldToLight);
+    /// Only those that lie at least in part within the light's reach.
+    bool FindCasters(const RendererView& view, const Matrix44& worldToLight, const Box& reach);
     void AddCaster(const RendererView& view, const Matrix44& worldToLight, Shape shape);
     bool FindParts(const RendererView& view, const Matrix44& worldToLight, const Box& receivers,
                    GFXShadow& shadow);
@@ -70,6 +73,8 @@ private:
     const Ref<GFXMaterial> m_plainMaterial;
     const Ref<GFXMaterial> m_doubleSidedMaterial;
     RenderingOptions m_options;
+    bool m_wasCascaded = false;
+    bool m_wasSoft = true;
     // Each map is taken again for the next view.
     Array<std::unique_ptr<Source>> m_suns;
     Array<std::unique_ptr<Source>> m_lamps;

@@ -70,7 +70,9 @@ void MOVDecoder::BeginStream(ogg_page& page) {
 }
 
 MOVDecoder::Progress MOVDecoder::NextPacket(const Stream& stream, ogg_packet& packet) {
-    while (ogg_stream_packetout(stream.get(), &packet) != 1) {
+    for (int found; (found = ogg_stream_packetout(stream.get(), &packet)) != 1;) {
+        // A page is missing, but there may be more behind it.
+        if (found < 0) continue;
         // Not for the other stream to be read to its end.
         if (ogg_stream_eos(stream.get())) return Progress::kOver;
         if (const Progress progress = ReadPage(); progress != Progress::kDone) return progress;
@@ -103,8 +105,11 @@ MOVDecoder::Progress MOVDecoder::ReadHeaders() {
         m_info.fps_numerator == 0 || m_info.fps_denominator == 0) {
         return Progress::kOver;
     }
-    if (m_sound && (vorbis_synthesis_init(&m_synthesis, &m_soundInfo) != 0 ||
-                    vorbis_block_init(&m_synthesis, &m_block) != 0)) {
+    // As fine as sound is ever made. Half a second of it is kept.
+    constexpr long kMaxFrequency = 192000;
+    if (m_sound &&
+        (m_soundInfo.rate > kMaxFrequency || vorbis_synthesis_init(&m_synthesis, &m_soundInfo) != 0 ||
+         vorbis_block_init(&m_synthesis, &m_block) != 0)) {
         m_sound = nullptr;
     }
     m_decoder = th_decode_alloc(&m_info, m_setup);

@@ -91,6 +91,13 @@ TEST_F(RendererOcclusionManagerTest, LeavesOutWhatIsHidden) {
     }
 }
 
+TEST_F(RendererOcclusionManagerTest, ShowsEverythingBehindACut) {
+    Wait();
+    m_camera->GetTransform().SetTranslation({0, 0, -10}, Space::kGlobal);
+    m_camera->GetTransform().Target({0, 0, 0}, {0, 1, 0}, 1, Space::kGlobal);
+    EXPECT_TRUE(IsBallSeen());
+}
+
 /// Their pictures are whole views of the scene.
 TEST_F(RendererOcclusionManagerTest, HiddenMirrorsShowNothing) {
     Object* object = AddVisible(Object::kTypeReflector, {});

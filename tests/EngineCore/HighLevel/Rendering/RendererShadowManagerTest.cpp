@@ -1,5 +1,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererShadowManager.h"
 
+#include <gmock/gmock.h>
+
 #include "tests/Support/GLCalls.h"
 #include "tests/Support/Geometry.h"
 #include "tests/Support/RenderingTest.h"
@@ -91,6 +93,7 @@ TEST_F(RendererShadowManagerTest, DarkensWhatTheSunDoesNotReach) {
         {"light is a black lamp", '-', [&] { sun.type = Light::kPoint; }},
         {"fades", '+', [&] { settings.fadeDistance = 5, settings.maxDistance = 15; }},
         {"too far away", '-', [&] { settings.maxDistance = 8; }},
+        {"at any distance", 'x', [&] { settings.maxDistance = Math::kLargest; }},
         {"no distance at all", '-', [&] { settings.maxDistance = -1; }},
     };
     for (const auto& row : rows) {
@@ -123,9 +126,9 @@ TEST_F(RendererShadowManagerTest, EveryLightCastsItsOwn) {
     // Right above the card, which is half as high. It hardly shines, but enough to be there.
     Object* lamp = AddLight(Light::kPoint, GFXColor(0x010101FF), {0, 5, 0});
     lamp->GetLightAttributes()->flags = kCasting;
-    lamp->GetLightAttributes()->range = 100;
     m_camera->GetCameraAttributes()->minViewDistance = 4;
     for (const bool isSoft : {true, false}) {
+        lamp->GetLightAttributes()->range = isSoft ? 100 : Math::kLargest;
         m_renderer->SetOptions({.softShadows = isSoft});
         const Picture picture = Draw();
         EXPECT_EQ(At(picture, 2.5f, 0), 'x');
@@ -210,6 +213,23 @@ TEST_F(RendererShadowManagerTest, MorePartsAreFinerAndMoreSamplesSofter) {
     }
 }
 
+/// As scripts make them.
+TEST_F(RendererShadowManagerTest, FallsOnSurfacesWithoutNormals) {
+    const Ref<GFXMesh> floor = CreateMesh([](GFXMeshSubset* subset) {
+        GFXMeshGenerator::GeneratePlane(subset, {}, {0, 0, 1}, {1, 0, 0}, 8, 8, 8);
+        GFXVertexBuffer& vertices = *subset->GetVB();
+        ASSERT_TRUE(vertices.Lock(GFXBuffer::kWrite));
+        for (uint32_t i = 0; i < vertices.GetCount(); ++i)
+            vertices.GetLocked<Vector3>(GFXVertexBuffer::kNormal, i) = {};
+        vertices.Unlock();
+    });
+    AddShape(floor, CreateShadowMaterial(), {});
+    AddCard();
+    const Picture picture = Draw();
+    EXPECT_EQ(At(picture, 2.5f, 0), 'x');
+    EXPECT_EQ(At(picture, 2.5f, 0.7f), '-');
+}
+
 /// They have the same shadow wherever the viewer is.
 TEST_F(RendererShadowManagerTest, ShadowsOfBillboardsStay) {
     AddFloor();
@@ -236,6 +256,20 @@ TEST_F(RendererShadowManagerTest, ThrownPicturesLieInTheShadow) {
     EXPECT_NEAR(picture.At(x, y) >> 24, 0x80, 3);
     EXPECT_EQ(picture.At(x, y) & 0xFFFF00, 0u) << "the picture is red";
     EXPECT_EQ(picture.At(x + 26, y), 0xFF0000FFu);
+}
+
+TEST_F(RendererShadowManagerTest, TellsOnceHowTheyAreDrawn) {
+    AddFloor();
+    AddCard();
+    Draw();
+    Testing::LogCapture log;
+    m_renderer->SetOptions({.cascadedShadows = false, .softShadows = false});
+    Draw();
+    using testing::Pair;
+    EXPECT_THAT(log.Take(), testing::IsSupersetOf(
+                                {Pair(2, "Switching to TSM shadows"), Pair(2, "Switching to hard shadows")}));
+    Draw();
+    EXPECT_THAT(log.Take(), testing::IsEmpty());
 }
 
 TEST_F(RendererShadowManagerTest, CostsNothingWithoutShadows) {

@@ -96,6 +96,22 @@ TEST_F(MOVDecoderTest, SoundBeginsWhereItBelongs) {
     }
 }
 
+TEST_F(MOVDecoderTest, GoesOnBehindALostPage) {
+    const Movie movie = {
+        .pictureCount = 60, .color = GetTestColor, .sound = Testing::Tone(441), .soundSeconds = 2.4};
+    const std::string film = MakeMovieFile(movie);
+    std::vector<size_t> pages;
+    for (size_t page = film.find("OggS"); page != film.npos; page = film.find("OggS", page + 1))
+        pages.push_back(page);
+    // The last page of the sound stands at the end, behind the last one with pictures.
+    const size_t lost = pages[pages.size() - 3];
+    const auto decoder = Open(film.substr(0, lost) + film.substr(pages[pages.size() - 2]));
+    ASSERT_TRUE(decoder);
+    int pictureCount = 0;
+    while (decoder->DecodePicture() == Progress::kDone) ++pictureCount;
+    EXPECT_EQ(pictureCount, movie.pictureCount - 1);
+}
+
 TEST_F(MOVDecoderTest, RefusesWhatIsNoFilm) {
     const std::string film = MakeMovieFile({.color = GetTestColor});
     // The size stands in the first header, with a check sum for its page.

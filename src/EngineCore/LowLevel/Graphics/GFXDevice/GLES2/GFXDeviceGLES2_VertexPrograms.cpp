@@ -198,6 +198,9 @@ void main()
     float cosine = -normal.z * uVPCustom3.z;
     float sine = max(sqrt(max(1.0 - cosine * cosine, 0.0)), uVPCustom3.x);
     vShadowLift = vec4(normal * sine - vec3(0.0, 0.0, uVPCustom3.y), clamp(cosine * uVPCustom3.w, 0.0, 1.0));
+    // Scripts make surfaces without normals. No lamp shines on them, but a sun's shadow falls there.
+    if (aNormal.xyz == vec3(0.0))
+        vShadowLift = uVPCustom3.x > 0.0 ? vShadowPlace : vec4(0.0, 0.0, -6.0 * uVPCustom3.y, 1.0);
 }
 )";
 
