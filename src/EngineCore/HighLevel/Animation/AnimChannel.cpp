@@ -2,6 +2,14 @@
 
 namespace Corvane::EngineCore {
 
+void AnimChannel::Scale(float factor) {
+    if (AnimCurve* translation = GetTrack(kTranslation)) translation->Scale(factor);
+}
+
+void AnimChannel::Optimize() {
+    for (AnimCurve& track : m_tracks.GetValues()) track.Optimize();
+}
+
 uint32_t AnimChannel::ComputeSystemMemoryUsed() const {
     uint32_t size = 0;
     for (const AnimCurve& track : m_tracks.GetValues()) size += track.ComputeSystemMemoryUsed();

@@ -16,13 +16,18 @@ public:
     const IntegerHashTable<AnimCurve, Memory::kAnimations>& GetTracks() const { return m_tracks; }
     /// Null when there is none.
     const AnimCurve* GetTrack(TrackType type) const { return m_tracks.Get(type); }
-    /// Appends a key to a track, which is made when there is none yet. See `AnimCurve::AddKey`.
+    AnimCurve* GetTrack(TrackType type) { return m_tracks.Get(type); }
+    /// Adds a key to a track, which is made when there is none yet. See `AnimCurve::AddKey`.
     template <typename T>
     bool AddKey(TrackType type, uint32_t frame, const T& value) {
         m_tracks.AddEmpty(type);
         AnimCurve* track = m_tracks.Get(type);
         return track && track->AddKey(frame, value);
     }
+
+    /// For a model of another size: only translations change.
+    void Scale(float factor);
+    void Optimize();
 
     uint32_t ComputeSystemMemoryUsed() const;
     /// `version` is that of the clip's file.

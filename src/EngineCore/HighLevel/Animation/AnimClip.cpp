@@ -31,6 +31,50 @@ void AnimClip::ExtendRange(uint32_t first, uint32_t last) {
     m_lastKeyFrame = std::max(m_lastKeyFrame, last);
 }
 
+void AnimClip::ComputeKeyFrameRange() {
+    m_firstKeyFrame = UINT32_MAX;
+    m_lastKeyFrame = 0;
+    for (const AnimChannel& channel : m_channels.GetValues()) {
+        for (const AnimCurve& track : channel.GetTracks().GetValues()) {
+            if (track.GetKeyCount() > 0) ExtendRange(track.GetFirstFrame(), track.GetLastFrame());
+        }
+    }
+}
+
+void AnimClip::OnChannelsChanged() {
+    ComputeKeyFrameRange();
+    SetFlag(kModified, true);
+}
+
+bool AnimClip::ChangeChannelName(uint32_t key, const String& name) {
+    const uint32_t newKey = Crc32::Compute(name.GetText());
+    if (!m_channels.Contains(key) || !m_channels.AddEmpty(newKey)) return false;
+    AnimChannel& channel = *m_channels.Get(newKey);
+    channel = std::move(*m_channels.Get(key));
+    channel.SetName(name);
+    RemoveChannel(key);
+    return true;
+}
+
+void AnimClip::RemoveChannel(uint32_t key) {
+    if (m_channels.Remove(key)) OnChannelsChanged();
+}
+
+void AnimClip::RemoveAllChannels() {
+    m_channels.RemoveAll(true);
+    OnChannelsChanged();
+}
+
+void AnimClip::Scale(float factor) {
+    for (AnimChannel& channel : m_channels.GetValues()) channel.Scale(factor);
+    SetFlag(kModified, true);
+}
+
+void AnimClip::Optimize() {
+    for (AnimChannel& channel : m_channels.GetValues()) channel.Optimize();
+    SetFlag(kModified, true);
+}
+
 uint32_t AnimClip::ComputeSystemMemoryUsed() const {
     uint32_t size = 0;
     for (const AnimChannel& channel : m_channels.GetValues()) size += channel.ComputeSystemMemoryUsed();
@@ -39,8 +83,7 @@ uint32_t AnimClip::ComputeSystemMemoryUsed() const {
 
 bool AnimClip::Load() {
     m_channels.RemoveAll(true);
-    m_firstKeyFrame = UINT32_MAX;
-    m_lastKeyFrame = 0;
+    ComputeKeyFrameRange();
     File file;
     uint8_t version;
     if (!OpenForLoadAndCheckHeader(file, version, kVersion)) return false;
@@ -59,10 +102,8 @@ bool AnimClip::Load() {
         AnimChannel& channel = *m_channels.Get(key);
         channel.SetName(name);
         channel.Load(file, version);
-        for (const AnimCurve& track : channel.GetTracks().GetValues()) {
-            if (track.GetKeyCount() > 0) ExtendRange(track.GetFirstFrame(), track.GetLastFrame());
-        }
     }
+    ComputeKeyFrameRange();
     SetFlag(kModified, false);
     LoadEditionData();
     return !file.HasOverrun();

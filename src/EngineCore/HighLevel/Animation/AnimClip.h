@@ -16,7 +16,7 @@ public:
     const IntegerHashTable<AnimChannel, Memory::kAnimations>& GetChannels() const { return m_channels; }
     /// Null when there is none.
     const AnimChannel* GetChannel(uint32_t key) const { return m_channels.Get(key); }
-    /// Appends a key to a channel, which is made when there is none yet. See `AnimCurve::AddKey`.
+    /// Adds a key to a channel, which is made when there is none yet. See `AnimCurve::AddKey`.
     template <typename T>
     bool AddKey(const String& channelName, AnimChannel::TrackType track, uint32_t frame, const T& value) {
         AnimChannel* channel = EditChannel(channelName);
@@ -24,6 +24,20 @@ public:
         ExtendRange(frame, frame);
         return true;
     }
+
+    // For those who build games.
+
+    /// Null when there is none. Who has changed one calls `OnChannelsChanged`.
+    AnimChannel* GetChannel(uint32_t key) { return m_channels.Get(key); }
+    void OnChannelsChanged();
+    /// False when there is no such channel, or already one of the new name.
+    bool ChangeChannelName(uint32_t key, const String& name);
+    void RemoveChannel(uint32_t key);
+    void RemoveAllChannels();
+    /// For a model of another size.
+    void Scale(float factor);
+    /// Removes keys that change nothing.
+    void Optimize();
 
     /// Those of the first and of the last key in any channel; 0 without keys.
     uint32_t GetFirstKeyFrame() const { return std::min(m_firstKeyFrame, m_lastKeyFrame); }
@@ -38,6 +52,7 @@ private:
     /// Made when it is not there yet; null without memory.
     AnimChannel* EditChannel(const String& name);
     void ExtendRange(uint32_t first, uint32_t last);
+    void ComputeKeyFrameRange();
 
     IntegerHashTable<AnimChannel, Memory::kAnimations> m_channels;
     uint32_t m_firstKeyFrame = UINT32_MAX;  ///< beyond the last one while there are no keys

@@ -38,19 +38,68 @@ void AnimCurve::OnKeysChanged() {
     m_keysPerFrame = float(m_keyCount) * Math::InvIfNotNull(float(GetLastFrame()) - float(GetFirstFrame()));
 }
 
+uint32_t AnimCurve::CountKeysBefore(uint64_t frame) const {
+    uint32_t count = m_keyCount;
+    // New keys mostly come last.
+    while (count > 0 && GetFrame(count - 1) >= frame) --count;
+    return count;
+}
+
 template <typename T>
 bool AnimCurve::AddKey(uint32_t frame, const T& value) {
-    if (m_keyCount == 0) SetKeyType(kTypeOf<T>);
-    if (m_keyType != kTypeOf<T> || frame < GetLastFrame()) return false;
-    const Key<T> key = {frame, value};
+    if (m_keyCount == 0) {
+        SetKeyType(kTypeOf<T>);
+        m_keys.Empty(false);
+    }
+    if (m_keyType != kTypeOf<T>) return false;
+    Key<T> key = {frame, value};
+    if constexpr (std::is_same_v<T, Quaternion>) key.value.Normalize();
     // The buffer grows by just what it must, which would copy it for every key.
     if (m_keys.GetSize() == m_keys.GetCapacity()) m_keys.Reserve(2 * m_keys.GetSize());
-    if (!m_keys.AddData(sizeof(key), &key)) return false;
+    const uint32_t place = CountKeysBefore(uint64_t(frame) + 1);
+    if (!m_keys.InsertDataAt(sizeof(key), &key, place * m_keySize)) return false;
     OnKeysChanged();
     return true;
 }
 template bool AnimCurve::AddKey(uint32_t, const Vector3&);
 template bool AnimCurve::AddKey(uint32_t, const Quaternion&);
+
+template <typename T>
+bool AnimCurve::SetKey(uint32_t frame, const T& value) {
+    const uint32_t key = CountKeysBefore(frame);
+    if (m_keyType == kTypeOf<T> && key < m_keyCount && GetFrame(key) == frame) RemoveKeyAt(key);
+    return AddKey(frame, value);
+}
+template bool AnimCurve::SetKey(uint32_t, const Vector3&);
+template bool AnimCurve::SetKey(uint32_t, const Quaternion&);
+
+void AnimCurve::RemoveKeyAt(uint32_t key) {
+    if (key >= m_keyCount) return;
+    m_keys.RemoveMid(key * m_keySize, (key + 1) * m_keySize);
+    OnKeysChanged();
+}
+
+bool AnimCurve::Scale(float factor) {
+    if (m_keyType != kVector3) return false;
+    auto* keys = reinterpret_cast<Key<Vector3>*>(m_keys.GetData());
+    for (uint32_t i = 0; i < m_keyCount; ++i) keys[i].value *= factor;
+    return true;
+}
+
+void AnimCurve::Optimize() {
+    const auto areEqual = [this](uint32_t a, uint32_t b) {
+        const uint8_t* values = m_keys.GetData() + sizeof(uint32_t);
+        return std::memcmp(values + a * m_keySize, values + b * m_keySize, m_keySize - sizeof(uint32_t)) == 0;
+    };
+    if (m_keyCount < 3) return;
+    uint32_t count = 1;
+    for (uint32_t i = 1; i < m_keyCount; ++i) {
+        if (i + 1 < m_keyCount && areEqual(count - 1, i) && areEqual(i, i + 1)) continue;
+        std::memmove(m_keys.GetData() + count++ * m_keySize, m_keys.GetData() + i * m_keySize, m_keySize);
+    }
+    m_keys.SetDataSize(count * m_keySize);
+    OnKeysChanged();
+}
 
 template <typename T>
 uint32_t AnimCurve::FindKey(const Key<T>* keys, float time) const {

@@ -18,13 +18,22 @@ public:
 
     // For vectors and quaternions.
 
-    /// Appends a key; the first one decides the type. False for another type, or a frame before the last.
+    /// Adds a key behind all up to its frame; the first one decides the type. False for another type.
     template <typename T>
     bool AddKey(uint32_t frame, const T& value);
+    /// Replaces the key of that frame, if there is one.
+    template <typename T>
+    bool SetKey(uint32_t frame, const T& value);
     /// The value at a time in frames; before the first key and after the last one it stands still. False,
     /// without a change, when the keys are of another type or there are none.
     template <typename T>
     bool Evaluate(float time, T& value) const;
+
+    void RemoveKeyAt(uint32_t key);
+    /// Makes vectors longer. False for rotations.
+    bool Scale(float factor);
+    /// Removes keys between others of the same value.
+    void Optimize();
 
     uint32_t ComputeSystemMemoryUsed() const { return m_keys.GetSize(); }
     /// `version` is that of the clip's file.
@@ -40,6 +49,8 @@ private:
 
     void SetKeyType(KeyType type);
     uint32_t GetFrame(uint32_t key) const;
+    /// How many keys lie before a frame.
+    uint32_t CountKeysBefore(uint64_t frame) const;
     /// The last key up to a time, or the first one.
     template <typename T>
     uint32_t FindKey(const Key<T>* keys, float time) const;

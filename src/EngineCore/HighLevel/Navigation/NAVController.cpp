@@ -162,6 +162,12 @@ void NAVController::SetNodesOccupied(SceneNavigationManager& mesh, bool occupied
     mesh.SetNodeOccupied(m_nextNode, occupied);
 }
 
+void NAVController::OnNodesChanged() {
+    Stop();
+    m_previousNode = m_currentNode = m_nextNode = m_targetNode = m_cluster = kNone;
+    m_progress = 0;
+}
+
 void NAVController::Reinit() {
     if (SceneNavigationManager* mesh = GetMesh()) SetNodesOccupied(*mesh, false);
     m_path.RemoveAll(true);

@@ -35,6 +35,9 @@ public:
     float GetPathMaxLength() const { return m_pathMaxLength; }
     void SetPathMaxLength(float length);
 
+    /// The mesh has other nodes now: the object stands where it is, on none of them.
+    void OnNodesChanged();
+
     // As of the last frame.
 
     /// The nodes still to visit, the last one first.

@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <tuple>
 
-#include "EngineCore/HighLevel/Services/EngineServices.h"
-#include "EngineCore/LowLevel/Core/Log.h"
-#include "EngineCore/LowLevel/Core/Timer.h"
+#include "EngineCore/HighLevel/Navigation/NAVController.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
 
 namespace Corvane::EngineCore {
 
@@ -132,6 +130,8 @@ bool SceneNavigationManager::Copy(const ScenePart& source) {
     m_lookupTable = other.m_lookupTable;
     m_clusters = other.m_clusters;
     m_precision = other.m_precision;
+    // Who walks there is in the other scene.
+    for (Node& node : m_nodes) node.flags = uint16_t(node.flags & ~(Node::kOccupied | Node::kSelected));
     OnNodesChanged();
     return true;
 }
@@ -139,6 +139,9 @@ bool SceneNavigationManager::Copy(const ScenePart& source) {
 void SceneNavigationManager::OnNodesChanged() {
     m_marks.RemoveAll(true);
     m_marks.AddEmpty(m_nodes.GetCount());
+    if (!GetScene()) return;
+    for (const Object* object : GetScene()->GetControllerObjectList(Object::kStatusNAVController))
+        object->GetNAVController()->OnNodesChanged();
 }
 
 }  // namespace Corvane::EngineCore

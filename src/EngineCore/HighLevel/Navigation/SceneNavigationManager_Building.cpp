@@ -6,7 +6,8 @@
 #include "EngineCore/HighLevel/Object/Object.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/LowLevel/Core/Log.h"
-#include "EngineCore/LowLevel/Core/Ray3.h"
+#include "EngineCore/LowLevel/Core/Octree.h"
+#include "EngineCore/LowLevel/Core/Vector2.h"
 
 namespace Corvane::EngineCore {
 
@@ -14,13 +15,32 @@ namespace {
 
 constexpr uint32_t kNone = SceneNavigationManager::kNone;
 
-/// The height at which something that falls between two heights lands on the object.
-bool FindTop(const ObjectShapeAttributes& shape, float x, float z, float from, float to, float& height) {
-    GFXMeshInstance::Hit hit;
-    if (!shape.SearchNearestIntersectingMeshSubset({{x, from, z}, {x, to, z}}, hit)) return false;
-    height = from - std::sqrt(hit.squaredDistance);
-    return true;
-}
+/// How far beside its place a node may find its ground, as a part of the precision. A ray may slip through a
+/// seam between triangles.
+constexpr float kSpread = 0.1f;
+
+/// What characters could walk on: the upper sides of an object.
+class Surface {
+public:
+    explicit Surface(const ObjectShapeAttributes& shape) {
+        const GFXMeshInstance* instance = shape.GetMeshInstance();
+        const GFXMesh* mesh = instance ? instance->GetMesh() : nullptr;
+        Array<Vector3> corners;
+        for (uint32_t i = 0; mesh && i < mesh->GetSubsetCount(); ++i) shape.GetTriangles(i, corners);
+        m_triangles.Build(corners, 32);
+    }
+    /// The height at which something that falls from one height to another lands.
+    bool FindTop(float x, float z, float from, float to, float& height) const {
+        float squaredDistance;
+        if (!m_triangles.SearchNearestIntersection({{x, from, z}, {x, to, z}}, true, squaredDistance))
+            return false;
+        height = from - std::sqrt(squaredDistance);
+        return true;
+    }
+
+private:
+    Octree m_triangles;
+};
 
 Vector3 FindNearestPointBetween(const Vector3& a, const Vector3& b, const Vector3& point) {
     const Vector3 way = b - a;
@@ -37,6 +57,7 @@ bool SceneNavigationManager::Add(Object* object) {
     const Box& box = object->GetBoundingBox();
     const float top = box.GetCenter().y + box.GetDiagonal();
     const float bottom = top - 2 * box.GetDiagonal();
+    const Surface surface(*shape);
 
     constexpr int kRayCount = 16;
     const float minX = (std::floor(box.min.x / m_precision) - 1) * m_precision;
@@ -46,11 +67,10 @@ bool SceneNavigationManager::Add(Object* object) {
         for (uint32_t row = 0; minZ + float(row) * m_precision <= box.max.z + m_precision; ++row) {
             Node node;
             node.position = {minX + float(column) * m_precision, 0, minZ + float(row) * m_precision};
-            // A ray may slip through a seam between triangles.
             for (int i = 0; i < kRayCount; ++i) {
-                const float x = Math::GaussianRand(node.position.x, 0.1f * m_precision);
-                const float z = Math::GaussianRand(node.position.z, 0.1f * m_precision);
-                if (!FindTop(*shape, x, z, top, bottom, node.position.y)) continue;
+                const float x = Math::GaussianRand(node.position.x, kSpread * m_precision);
+                const float z = Math::GaussianRand(node.position.z, kSpread * m_precision);
+                if (!surface.FindTop(x, z, top, bottom, node.position.y)) continue;
                 m_nodes.Add(node);
                 break;
             }
@@ -64,16 +84,18 @@ bool SceneNavigationManager::Add(Object* object) {
 bool SceneNavigationManager::Remove(const Object* object) {
     const ObjectShapeAttributes* shape = object ? object->GetShapeAttributes() : nullptr;
     if (!shape) return false;
-    const Box& box = object->GetBoundingBox();
-    const float top = box.max.y + m_precision;
+    const float top = object->GetBoundingBox().max.y + m_precision;
+    const float spread = kSpread * m_precision;
+    const Surface surface(*shape);
     RemoveNodes([&](const Node& node) {
-        // Nodes on the object itself go, too, though they lie on its very surface.
-        const Vector3& position = node.position;
-        const float bottom = position.y - m_precision / 4;
-        float height;
-        return position.x >= box.min.x && position.x <= box.max.x && position.z >= box.min.z &&
-               position.z <= box.max.z && bottom < top &&
-               FindTop(*shape, position.x, position.z, top, bottom, height);
+        // Nodes on the object itself go, too, though they lie on its very surface, or just beside its rim.
+        constexpr Vector2 kPlaces[] = {{0, 0}, {-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
+        const float bottom = node.position.y - m_precision / 4;
+        return bottom < top && std::any_of(std::begin(kPlaces), std::end(kPlaces), [&](const Vector2& place) {
+                   float height;
+                   return surface.FindTop(node.position.x + place.x * spread,
+                                          node.position.z + place.y * spread, top, bottom, height);
+               });
     });
     return true;
 }

@@ -45,6 +45,27 @@ bool ObjectShapeAttributes::SearchNearestIntersectingMeshSubset(const Ray3& ray,
     return true;
 }
 
+void ObjectShapeAttributes::GetTriangles(uint32_t index, Array<Vector3>& corners) const {
+    const GFXMesh* mesh = m_meshInstance ? m_meshInstance->GetMesh() : nullptr;
+    Array<uint32_t> indices;
+    if (!mesh || index >= mesh->GetSubsetCount() || !mesh->GetSubset(index)->GetTriangles(indices)) return;
+    const Matrix44& matrix = GetObject()->GetTransform().GetGlobalMatrix();
+    // In a mirror, triangles would show their backs.
+    const bool isMirrored = matrix.GetColumn(0).Cross(matrix.GetColumn(1)).Dot(matrix.GetColumn(2)) < 0;
+    const GFXVertexBuffer& vertices = *mesh->GetSubset(index)->GetVB();
+    for (uint32_t i = 0; i < indices.GetCount(); i += 3) {
+        Vector3 triangle[3];
+        for (uint32_t k = 0; k < 3; ++k) {
+            triangle[k] =
+                matrix.TransformVector34(vertices.Get<Vector3>(GFXVertexBuffer::kPosition, indices[i + k]));
+        }
+        if (isMirrored) std::swap(triangle[1], triangle[2]);
+        constexpr float kNoArea = 1e-6f;
+        if (!(Math::Calculate3DPolygonArea(triangle, 3) > kNoArea)) continue;
+        for (const Vector3& corner : triangle) corners.Add(corner);
+    }
+}
+
 bool ObjectShapeAttributes::ComputeBoundingBox(Box& box) const {
     Box local = Box::Nothing();
     const bool hasMesh = m_meshInstance && m_meshInstance->GetBoundingBox(local);

@@ -30,6 +30,10 @@ public:
     bool SearchIntersectingMeshSubsets(const Ray3& ray, Array<Hit>& hits) const;
     bool SearchNearestIntersectingMeshSubset(const Ray3& ray, Hit& hit) const;
 
+    /// Appends the corners of a subset's triangles, as they stand in the world. Those without an area are
+    /// left out.
+    void GetTriangles(uint32_t subset, Array<Vector3>& corners) const;
+
     bool Copy(const Object* source) override;
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified,
                                    bool skipModels) const override;

@@ -24,8 +24,9 @@ bool IsInside(const Box& box, const Box& outer) {
 void SceneSectorManager::Clear() {
     m_sectors.RemoveAll(true);
     m_leafCount = 0;
-    m_hasVisibilitySets = false;
     SetFlag(kVisibilityComputed, false);
+    // Objects must not go on naming sectors that are gone.
+    if (std::exchange(m_hasVisibilitySets, false)) UpdateAllObjects();
 }
 
 bool SceneSectorManager::Copy(const ScenePart& source) {
@@ -39,6 +40,7 @@ bool SceneSectorManager::Copy(const ScenePart& source) {
     m_minLeafSize = other.m_minLeafSize;
     m_area = other.m_area;
     m_resolution = other.m_resolution;
+    UpdateAllObjects();
     return true;
 }
 
@@ -69,13 +71,13 @@ bool SceneSectorManager::Sectorize() {
     // Each level can double the sectors.
     constexpr uint16_t kMostLevels = 14;
     RecursivelySectorize(0, std::min(m_maxDepth, kMostLevels), contents);
-    UpdateAllObjects();
     Log::MessageF(Log::kGeneral, "Scene '%s' successfully sectorized (%u sectors)",
                   scene->GetName().GetText(), m_sectors.GetCount());
     return true;
 }
 
 void SceneSectorManager::UpdateAllObjects() {
+    if (!GetScene()) return;
     GetScene()->ForceUpdateAllObjectsSectors();
     if (Terrain* terrain = GetScene()->GetTerrain()) terrain->GetChunkTree().UpdateNodesSectors();
 }
@@ -263,10 +265,13 @@ bool SceneSectorManager::Load(File& file, uint8_t sceneVersion) {
         uint16_t unused;
         file >> m_resolution >> unused >> m_area.min >> m_area.max;
     }
-    if (LoadSectors(file)) return true;
-    Log::WarningF(Log::kLoadSave, "Skipping the damaged sectors of '%s'", file.GetPath().GetText());
-    Clear();
-    return false;
+    const bool isSound = LoadSectors(file);
+    if (!isSound) {
+        Log::WarningF(Log::kLoadSave, "Skipping the damaged sectors of '%s'", file.GetPath().GetText());
+        Clear();
+    }
+    UpdateAllObjects();
+    return isSound;
 }
 
 bool SceneSectorManager::LoadSectors(File& file) {

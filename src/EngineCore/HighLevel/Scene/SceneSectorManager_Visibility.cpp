@@ -81,26 +81,15 @@ private:
     static void AddWalls(const Object& object, Array<Vector3>& points) {
         const GFXMeshInstance* instance = object.GetShapeAttributes()->GetMeshInstance();
         if (!instance || !instance->HasOption(GFXMeshInstance::kIsInSectors) || !instance->GetMesh()) return;
-        const Matrix44& matrix = object.GetTransform().GetGlobalMatrix();
         for (uint32_t i = 0; i < instance->GetMesh()->GetSubsetCount(); ++i) {
-            const GFXMeshSubset& subset = *instance->GetMesh()->GetSubset(i);
+            const uint32_t first = points.GetCount();
+            object.GetShapeAttributes()->GetTriangles(i, points);
             const GFXMaterial* material = instance->GetMaterial(i);
-            const bool isDoubleSided = material && material->HasOption(GFXMaterial::kDoubleSided);
-            Array<uint32_t> corners;
-            subset.GetTriangles(corners);
-            for (uint32_t k = 0; k < corners.GetCount(); k += 3) {
-                Vector3 triangle[3];
-                for (int corner = 0; corner < 3; ++corner) {
-                    triangle[corner] = matrix.TransformVector34(
-                        subset.GetVB()->Get<Vector3>(GFXVertexBuffer::kPosition, corners[k + corner]));
-                }
-                constexpr float kNoArea = 1e-6f;
-                if (!(Math::Calculate3DPolygonArea(triangle, 3) > kNoArea)) continue;
-                for (const Vector3& corner : triangle) points.Add(corner);
-                // With two fronts, a curtain is not taken for the side of something closed.
-                if (isDoubleSided) {
-                    for (int corner : {0, 2, 1}) points.Add(triangle[corner]);
-                }
+            if (!material || !material->HasOption(GFXMaterial::kDoubleSided)) continue;
+            // With two fronts, a curtain is not taken for the side of something closed.
+            const uint32_t end = points.GetCount();
+            for (uint32_t k = first; k < end; k += 3) {
+                for (uint32_t corner : {k, k + 2, k + 1}) points.Add(Vector3(points[corner]));
             }
         }
     }
@@ -295,7 +284,7 @@ void SceneSectorManager::UpdateInnerSectors() {
 void SceneSectorManager::ClearPVS() {
     for (Sector& sector : m_sectors) sector.visibilitySet.Destroy();
     m_hasVisibilitySets = false;
-    if (GetScene()) UpdateAllObjects();
+    UpdateAllObjects();
 }
 
 float SceneSectorManager::ComputePVSAverageGain() const {

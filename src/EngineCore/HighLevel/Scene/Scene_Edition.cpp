@@ -7,7 +7,6 @@
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
-#include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -136,8 +135,6 @@ bool Scene::Copy(const Scene& source) {
     m_settings = source.m_settings;
     for (ScenePart::Kind kind : {ScenePart::kLightmaps, ScenePart::kEdition, ScenePart::kOcean})
         CopyPart(source, kind);
-    // The land was there before its sectors.
-    if (Terrain* terrain = GetTerrain()) terrain->GetChunkTree().UpdateNodesSectors();
     return true;
 }
 

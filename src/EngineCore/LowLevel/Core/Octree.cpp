@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "EngineCore/LowLevel/Core/Math.h"
+
 namespace Corvane::EngineCore {
 
 bool Octree::Build(const Array<Vector3>& points, uint32_t maxDepth) {
@@ -65,6 +67,19 @@ bool Octree::CheckIntersection(const Ray3& segment, bool cullBackFaces) const {
     return !m_nodes.IsEmpty() && AnyOf(m_nodes[0], segment, [&](const Triangle& t) {
         return segment.Intersect(t.corners[0], t.corners[1], t.corners[2], squaredDistance, cullBackFaces);
     });
+}
+
+bool Octree::SearchNearestIntersection(const Ray3& segment, bool cullBackFaces,
+                                       float& squaredDistance) const {
+    squaredDistance = Math::kLargest;
+    if (m_nodes.IsEmpty()) return false;
+    AnyOf(m_nodes[0], segment, [&](const Triangle& t) {
+        float next;
+        if (segment.Intersect(t.corners[0], t.corners[1], t.corners[2], next, cullBackFaces))
+            squaredDistance = std::min(squaredDistance, next);
+        return false;
+    });
+    return squaredDistance < Math::kLargest;
 }
 
 int Octree::CountExits(const Ray3& segment) const {

@@ -15,6 +15,9 @@ public:
     bool Build(const Array<Vector3>& points, uint32_t maxDepth);
     /// Whether the segment meets a triangle.
     bool CheckIntersection(const Ray3& segment, bool cullBackFaces) const;
+    /// The squared distance from the segment's origin to the first triangle that it meets. False when there
+    /// is none.
+    bool SearchNearestIntersection(const Ray3& segment, bool cullBackFaces, float& squaredDistance) const;
     /// How many triangles the segment meets from behind, less those that it meets from the front. On the way
     /// out of a closed shape, that is more than 0.
     int CountExits(const Ray3& segment) const;

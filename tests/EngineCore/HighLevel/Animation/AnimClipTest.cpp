@@ -80,6 +80,37 @@ TEST_F(AnimClipTest, RangeSpansAllTracks) {
     EXPECT_EQ(clip->GetLastKeyFrame(), 50u);
 }
 
+TEST_F(AnimClipTest, ChannelsCanBeEdited) {
+    const auto clip = Create<AnimClip>(Resource::kAnimClip, "Wave");
+    const uint32_t hand = Crc32::Compute("Hand"), paw = Crc32::Compute("Paw");
+    for (uint32_t frame = 0; frame < 10; ++frame) {
+        for (AnimChannel::TrackType track : {AnimChannel::kTranslation, AnimChannel::kScale})
+            clip->AddKey("Hand", track, frame, Vector3(1, 1, 1));
+    }
+    clip->AddKey("Arm", AnimChannel::kRotation, 20, Quaternion());
+    EXPECT_FALSE(clip->ChangeChannelName(hand, "Arm"));
+    EXPECT_FALSE(clip->ChangeChannelName(paw, "Foot"));
+    EXPECT_TRUE(clip->ChangeChannelName(hand, "Paw"));
+    EXPECT_FALSE(clip->GetChannel(hand));
+    ASSERT_TRUE(clip->GetChannel(paw));
+    EXPECT_EQ(clip->GetChannel(paw)->GetName(), "Paw");
+
+    clip->Scale(3);
+    clip->Optimize();
+    Vector3 place, scale;
+    EXPECT_TRUE(clip->GetChannel(paw)->GetTrack(AnimChannel::kTranslation)->Evaluate(5, place));
+    EXPECT_TRUE(clip->GetChannel(paw)->GetTrack(AnimChannel::kScale)->Evaluate(5, scale));
+    EXPECT_EQ(place, Vector3(3, 3, 3));
+    EXPECT_EQ(scale, Vector3(1, 1, 1));
+    EXPECT_EQ(clip->GetChannel(paw)->GetTrack(AnimChannel::kScale)->GetKeyCount(), 2u);
+
+    clip->RemoveChannel(Crc32::Compute("Arm"));
+    EXPECT_EQ(clip->GetLastKeyFrame(), 9u);
+    clip->RemoveAllChannels();
+    EXPECT_EQ(clip->GetLastKeyFrame(), 0u);
+    EXPECT_TRUE(clip->AddKey("Hand", AnimChannel::kTranslation, 0, Vector3()));
+}
+
 TEST_F(AnimClipTest, SurvivesDamagedFiles) {
     WriteFile(Resource::kAnimClip, "Twice", 4, [](File& file) {
         file << 2u;

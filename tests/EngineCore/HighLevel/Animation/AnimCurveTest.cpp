@@ -1,5 +1,7 @@
 #include "EngineCore/HighLevel/Animation/AnimCurve.h"
 
+#include <gmock/gmock.h>
+
 #include <cmath>
 #include <limits>
 
@@ -10,6 +12,7 @@
 namespace Corvane::EngineCore {
 namespace {
 
+using testing::ElementsAre;
 using Testing::IsNear;
 
 TEST(AnimCurveTest, GoesFromKeyToKey) {
@@ -18,7 +21,6 @@ TEST(AnimCurveTest, GoesFromKeyToKey) {
     EXPECT_FALSE(curve.Evaluate(0, value));
     EXPECT_EQ(value, Vector3(7, 7, 7));
     EXPECT_TRUE(curve.AddKey(2, Vector3(0, 0, 0)));
-    EXPECT_FALSE(curve.AddKey(1, Vector3())) << "before the last one";
     EXPECT_FALSE(curve.AddKey(3, Quaternion())) << "of another type";
     curve.AddKey(12, Vector3(10, 20, 30));
     curve.AddKey(13, Vector3(0, 0, 0));
@@ -31,6 +33,35 @@ TEST(AnimCurveTest, GoesFromKeyToKey) {
     }
     Quaternion rotation;
     EXPECT_FALSE(curve.Evaluate(5, rotation));
+}
+
+TEST(AnimCurveTest, KeysCanBeEdited) {
+    AnimCurve curve;
+    const auto getValues = [&curve] {
+        std::vector<float> values;
+        for (uint32_t frame = 0; frame <= curve.GetLastFrame(); frame += 10) {
+            Vector3 value;
+            curve.Evaluate(float(frame), value);
+            values.push_back(value.x);
+        }
+        return values;
+    };
+    for (uint32_t frame : {30, 10, 40, 0}) curve.AddKey(frame, Vector3(float(frame), 0, 0));
+    EXPECT_THAT(getValues(), ElementsAre(0, 10, 20, 30, 40));
+    EXPECT_TRUE(curve.SetKey(20, Vector3(5, 0, 0)));
+    EXPECT_TRUE(curve.SetKey(10, Vector3(5, 0, 0)));
+    EXPECT_FALSE(curve.SetKey(10, Quaternion()));
+    EXPECT_TRUE(curve.Scale(2));
+    curve.RemoveKeyAt(0);
+    curve.RemoveKeyAt(4);
+    EXPECT_EQ(curve.GetKeyCount(), 4u);
+    EXPECT_THAT(getValues(), ElementsAre(10, 10, 10, 60, 80));
+
+    for (uint32_t frame : {0, 15, 50, 60, 70}) curve.AddKey(frame, Vector3(10, 0, 0));
+    const std::vector<float> values = getValues();
+    curve.Optimize();
+    EXPECT_EQ(curve.GetKeyCount(), 6u) << "0, 20, 30, 40, 50 and 70";
+    EXPECT_EQ(getValues(), values);
 }
 
 TEST(AnimCurveTest, FindsKeysAtAnyDistances) {

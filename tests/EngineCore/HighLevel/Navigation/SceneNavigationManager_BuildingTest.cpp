@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "EngineCore/HighLevel/Navigation/NAVController.h"
 #include "tests/Support/House.h"
 #include "tests/Support/SceneTest.h"
 
@@ -49,6 +50,29 @@ TEST_F(NavigationBuildingTest, CharactersWalkOnFloorsAndAroundWalls) {
     EXPECT_FALSE(HasWay({-4, 0, 0}, {4, 0, 0}));
 }
 
+TEST_F(NavigationBuildingTest, RemovesAllThatWasAdded) {
+    for (const float turn : {0.0f, 0.3f, 0.5f, 1.2f}) {
+        for (const bool isSlope : {false, true}) {
+            Quaternion rotation;
+            rotation.SetAxisAngle({0, isSlope ? 0.0f : 1.0f, isSlope ? 1.0f : 0.0f}, turn);
+            m_ground->GetTransform().SetRotation(rotation, Space::kGlobal);
+            m_ground->Update(true);
+            m_mesh.Add(m_ground);
+            EXPECT_GT(m_mesh.GetNodeCount(), 20u) << turn;
+            m_mesh.Remove(m_ground);
+            EXPECT_EQ(m_mesh.GetNodeCount(), 0u) << turn << isSlope;
+        }
+    }
+}
+
+TEST_F(NavigationBuildingTest, MirrorsHaveAnUpperSide) {
+    m_ground->GetTransform().SetScale({-8.2f, 1, 8.2f});
+    m_ground->Update(true);
+    m_mesh.Add(m_ground);
+    ASSERT_EQ(m_mesh.GetNodeCount(), 81u);
+    EXPECT_FLOAT_EQ(m_mesh.GetNode(0)->position.y, 0);
+}
+
 TEST_F(NavigationBuildingTest, TakesShapesOnly) {
     EXPECT_FALSE(m_mesh.Add(nullptr));
     EXPECT_FALSE(m_mesh.Add(Add(Object::kTypeLight)));
@@ -75,6 +99,30 @@ TEST_F(NavigationBuildingTest, RemovesWhatIsSelected) {
     m_mesh.RemoveSelection();
     EXPECT_EQ(m_mesh.GetNodeCount(), 72u);
     EXPECT_FALSE(HasWay({-4, 0, 0}, {4, 0, 0}));
+}
+
+TEST_F(NavigationBuildingTest, WalkersStopWhenTheirGroundChanges) {
+    m_mesh.Add(m_ground);
+    Object* object = Add();
+    object->CreateNAVController();
+    NAVController& walker = *object->GetNAVController();
+    const auto walk = [&] {
+        walker.SetCurrentNode(m_mesh.FindNearestNode({-4, 0, -4}));
+        const bool hasTarget = walker.SetTargetNode(m_mesh.FindNearestNode({4, 0, 4}));
+        for (int i = 0; i < 20; ++i) m_scene->RunOneFrame(0.1f);
+        return hasTarget && walker.GetSpeed() > 0;
+    };
+    ASSERT_TRUE(walk());
+    // Fewer nodes, then none, then more.
+    m_mesh.Remove(m_boxes.AddWall({2, 1, 2}, {4, 2, 4}));
+    m_scene->RunOneFrame(0.1f);
+    EXPECT_EQ(walker.GetCurrentNode(), kNone);
+    EXPECT_EQ(walker.GetSpeed(), 0);
+    ASSERT_TRUE(walk());
+    m_mesh.Remove(m_ground);
+    m_scene->RunOneFrame(0.1f);
+    m_mesh.Add(m_ground);
+    EXPECT_TRUE(walk());
 }
 
 TEST_F(NavigationBuildingTest, KnowsItsSurface) {

@@ -182,9 +182,14 @@ TEST_F(SceneSectorManagerTest, HillsHideToo) {
     EXPECT_TRUE(look(1));
     EXPECT_FALSE(look(20));
     // Blocks of land are as large as they are, whether or not they have a mesh yet.
-    for (const TerrainChunkTree::Node& node : m_scene->GetTerrain()->GetChunkTree().GetNodes()) {
-        const Box& sector = m_sectors.GetSectors()[uint32_t(node.object->GetSector())].box;
-        EXPECT_TRUE(sector.Contains(node.boundingBox.min) && sector.Contains(node.boundingBox.max));
+    const auto copy = Ref<Scene>::Adopt(Scene::GetFactory()->CreateTemporaryScene());
+    copy->Copy(*m_scene);
+    for (const Scene* scene : {m_scene.Get(), copy.Get()}) {
+        for (const TerrainChunkTree::Node& node : scene->GetTerrain()->GetChunkTree().GetNodes()) {
+            ASSERT_GE(node.object->GetSector(), 0);
+            const Box& sector = m_sectors.GetSectors()[uint32_t(node.object->GetSector())].box;
+            EXPECT_TRUE(sector.Contains(node.boundingBox.min) && sector.Contains(node.boundingBox.max));
+        }
     }
     float height = 0;
     EXPECT_TRUE(m_sectors.FindTerrainHeightMaxInBox({{-50, -50, -50}, {50, 50, 50}}, height));
@@ -240,6 +245,25 @@ TEST_F(SceneSectorManagerTest, ComesBackFromItsRecord) {
     // One without sectors leaves those that are there.
     ASSERT_TRUE(Load(record.substr(0, 48) + std::string(4, '\0')));
     EXPECT_EQ(m_sectors.GetLeafCount(), leafCount);
+}
+
+TEST_F(SceneSectorManagerTest, ObjectsNameNoSectorsThatAreGone) {
+    AddRooms();
+    const Object* object = Add(0, {120, 1, 16});
+    const auto other = Ref<Scene>::Adopt(Scene::GetFactory()->CreateTemporaryScene());
+    ASSERT_TRUE(m_sectors.RebuildPVS());
+    const std::string record = Save();
+    const int sector = object->GetSector();
+    ASSERT_GT(sector, 0);
+    m_sectors.Clear();
+    EXPECT_EQ(object->GetSector(), -1);
+    ASSERT_TRUE(Load(record));
+    EXPECT_EQ(object->GetSector(), sector);
+    EXPECT_FALSE(Load(record.substr(0, 60)));
+    EXPECT_EQ(object->GetSector(), -1);
+    ASSERT_TRUE(Load(record));
+    ASSERT_TRUE(m_sectors.Copy(*other->GetSectorManager()));
+    EXPECT_EQ(object->GetSector(), -1);
 }
 
 TEST_F(SceneSectorManagerTest, SkipsDamagedRecords) {

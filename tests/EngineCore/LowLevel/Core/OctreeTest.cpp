@@ -1,5 +1,6 @@
 #include "EngineCore/LowLevel/Core/Octree.h"
 
+#include "EngineCore/LowLevel/Core/Math.h"
 #include "tests/Support/Geometry.h"
 
 namespace Corvane::EngineCore {
@@ -21,11 +22,16 @@ TEST(Octree, FindsWhatASearchThroughAllTrianglesFinds) {
             const Ray3 segment(start, start + random.Direction() * random.Number(1, 50));
             const bool cull = i % 2;
             bool expected = false;
-            float squaredDistance;
+            float squaredDistance, nearest = Math::kLargest;
             for (uint32_t j = 0; j < points.GetCount(); j += 3) {
-                expected |= segment.Intersect(points[j], points[j + 1], points[j + 2], squaredDistance, cull);
+                if (!segment.Intersect(points[j], points[j + 1], points[j + 2], squaredDistance, cull))
+                    continue;
+                expected = true;
+                nearest = std::min(nearest, squaredDistance);
             }
             ASSERT_EQ(octree.CheckIntersection(segment, cull), expected) << i;
+            ASSERT_EQ(octree.SearchNearestIntersection(segment, cull, squaredDistance), expected) << i;
+            ASSERT_EQ(squaredDistance, nearest) << i;
             hits += expected;
         }
         EXPECT_TRUE(hits > 50 && hits < 250) << hits;
