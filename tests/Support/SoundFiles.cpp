@@ -5,7 +5,7 @@
 #include <numbers>
 #include <vector>
 
-#include "Tools/OGGEncoder.h"
+#include "EngineCore/LowLevel/Sound/OGGEncoder.h"
 
 namespace Corvane::Testing {
 
@@ -38,8 +38,8 @@ std::string MakeOgg(const Wave& wave, int frequency, int channels, double second
     std::vector<float> samples;
     for (int i = 0; i < int(frequency * seconds); ++i)
         samples.insert(samples.end(), size_t(channels), float(wave(double(i) / frequency)));
-    const EngineCore::Buffer file = Tools::OGGEncoder::Encode(samples.data(), uint32_t(frequency * seconds),
-                                                              uint32_t(channels), uint32_t(frequency), 0.6f);
+    const EngineCore::Buffer file = EngineCore::OGGEncoder::Encode(
+        samples.data(), uint32_t(frequency * seconds), uint32_t(channels), uint32_t(frequency), 0.6f);
     return {reinterpret_cast<const char*>(file.GetData()), file.GetSize()};
 }
 

@@ -8,8 +8,8 @@
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+#include "EngineCore/LowLevel/Sound/OGGEncoder.h"
 #include "EngineCore/LowLevel/Sound/SNDSource.h"
-#include "Tools/OGGEncoder.h"
 
 namespace HarbourLight {
 
@@ -135,8 +135,7 @@ void SoundWave::Trim() {
 bool SoundWave::Save(Resource::Type type, const char* name, float quality) const {
     const String path = EngineEnvironment::Get().workPath + ResourceFactory::GetFilePath(type, name);
     return FileUtils::SaveFileBuffer(
-        path, Corvane::Tools::OGGEncoder::Encode(m_samples.data(), uint32_t(m_samples.size()), 1, kFrequency,
-                                                 quality));
+        path, OGGEncoder::Encode(m_samples.data(), uint32_t(m_samples.size()), 1, kFrequency, quality));
 }
 
 }  // namespace HarbourLight

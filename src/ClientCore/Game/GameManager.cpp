@@ -74,6 +74,8 @@ void GameManager::RunOneFrame() {
     const Kernel::CurrentGame current(m_game);
     // What is asked for meanwhile waits for the next frame.
     for (const std::function<void()>& request : std::exchange(m_requests, {})) request();
+    SendOwnVoice();
+    PlaceVoices();
 
     if (m_environmentXML.IsEmpty()) return;
     const XMLDoc& document = m_environmentXML.GetDocument();
@@ -171,9 +173,31 @@ GameUser* GameManager::GetGameUser(uint32_t id) const {
     return user ? user->Get() : nullptr;
 }
 
+void GameManager::SendOwnVoice() const {
+    const SNDDevice* device = SNDDevice::GetInstance();
+    Buffer message;
+    if (!device || !device->voiceRecorder || !device->voiceRecorder->Take(message)) return;
+    SendVoice({{message.GetData(), message.GetSize()}, uint16_t(device->voiceRecorder->GetFrequency()), 1});
+}
+
 void GameManager::PlayVoice(uint32_t userID, const Voice& voice) const {
     GameUser* user = GetGameUser(userID);
-    if (user && userID != m_localUserID && m_voicePlayer) m_voicePlayer(*user, voice);
+    if (user && userID != m_localUserID && voice.channelCount == 1)
+        user->voice.Play(voice.samples, voice.frequency);
+}
+
+void GameManager::PlaceVoices() const {
+    for (uint32_t i = 0; i < m_users.GetCount(); ++i) {
+        GameUser& user = *m_users.GetValueAt(i);
+        const Object* source = user.player ? user.player->GetSoundSourceObject() : nullptr;
+        SNDChannel::Placement placement;
+        if (source) {
+            placement = {source->GetTransform().ComputeGlobalTranslation(),
+                         user.player->GetSoundSourceRolloffFactor(),
+                         user.player->GetSoundSourceReferenceDistance()};
+        }
+        user.voice.SetPlacement(placement);
+    }
 }
 
 }  // namespace Corvane::ClientCore

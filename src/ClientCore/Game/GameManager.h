@@ -71,14 +71,11 @@ public:
         m_messageRouter = std::move(router);
     }
     void SetVoiceSender(std::function<void(const Voice& voice)> sender) { m_voiceSender = std::move(sender); }
-    void SetVoicePlayer(std::function<void(GameUser& user, const Voice& voice)> player) {
-        m_voicePlayer = std::move(player);
-    }
     /// To the users in the current player's sound diffusion list.
     void SendVoice(const Voice& voice) const {
         if (m_voiceSender) m_voiceSender(voice);
     }
-    /// Of another user.
+    /// Of another user, who is heard from where the game has placed the user's voice.
     void PlayVoice(uint32_t userID, const Voice& voice) const;
 
     // Environments. With a pattern, in which '*' stands for any characters, only the variables that it fits.
@@ -106,6 +103,9 @@ private:
         SavedEnvironment content;
     };
 
+    /// What the microphone has heard meanwhile.
+    void SendOwnVoice() const;
+    void PlaceVoices() const;
     /// Whether the message has left for other players, or a hook has consumed it.
     bool FilterMessage(const uint8_t* record, uint32_t size) const;
     EngineCore::String GetEnvironmentPath(const EngineCore::String& name) const;
@@ -125,7 +125,6 @@ private:
     std::map<std::string, EventHook, std::less<>> m_eventHooks;
     EngineCore::MessageManager::FlushCallback m_messageRouter;
     std::function<void(const Voice&)> m_voiceSender;
-    std::function<void(GameUser&, const Voice&)> m_voicePlayer;
 };
 
 }  // namespace Corvane::ClientCore

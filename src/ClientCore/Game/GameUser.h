@@ -1,6 +1,7 @@
 #pragma once
 
 #include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/LowLevel/Sound/SNDVoice.h"
 
 namespace Corvane::ClientCore {
 
@@ -9,6 +10,7 @@ struct GameUser : EngineCore::RefCounter {
     uint32_t id = 0;
     uint32_t sceneID = 0;
     EngineCore::GamePlayer* player = nullptr;
+    EngineCore::SNDVoice voice;
 };
 
 }  // namespace Corvane::ClientCore

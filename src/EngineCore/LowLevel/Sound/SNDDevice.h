@@ -4,6 +4,7 @@
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Core/Thread.h"
 #include "EngineCore/LowLevel/Sound/SNDChannel.h"
+#include "EngineCore/LowLevel/Sound/SNDVoiceRecorder.h"
 
 namespace Corvane::EngineCore {
 
@@ -53,6 +54,9 @@ public:
 
     /// The resource goes.
     void StopChannelsOf(const Resource* resource);
+
+    /// Hears the microphone while the player talks to others; whoever sends it to them takes it from here.
+    std::unique_ptr<SNDVoiceRecorder> voiceRecorder;
 
 private:
     static void Mix(void* self, uint8_t* stream, int size);

@@ -13,6 +13,7 @@
 #include "EngineCore/LowLevel/Core/Crc32.h"
 #include "tests/Support/AITest.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/SoundTest.h"
 
 namespace Corvane::ClientCore {
 
@@ -20,6 +21,7 @@ using namespace EngineCore;
 
 namespace {
 
+using testing::ElementsAre;
 using Bytes = std::vector<uint8_t>;
 
 /// Another player, or whoever pretends to be one, who says just what a test wants.
@@ -184,6 +186,28 @@ protected:
     std::string m_trace;
     /// Is heard in every frame, however long they take.
     const Stranger* m_talker = nullptr;
+};
+
+/// With ears.
+class QMBINVoiceTest : public QMBINConnectionManagerTest, protected Testing::SoundOutput {
+protected:
+    QMBINVoiceTest() { EXPECT_TRUE(m_device.Init()); }
+    ~QMBINVoiceTest() override { Shutdown(); }
+
+    /// A third of a second of a tone, as the payload of a frame.
+    static Bytes MakeVoice(double pitch) {
+        std::vector<int16_t> samples;
+        for (int i = 0; i < 2560; ++i) samples.push_back(int16_t(Testing::Tone(pitch)(i / 8000.0) * 32767));
+        Buffer message;
+        SNDVoiceCodec().Encode(samples, message);
+        CommandBuffer payload;
+        payload.Write_uint32(message.GetSize());
+        payload.Write_uint32(8000 | 1 << 16);
+        payload.AddData(message.GetSize(), message.GetData());
+        return ToBytes(payload);
+    }
+
+    SNDDevice m_device;
 };
 
 }  // namespace
@@ -384,12 +408,7 @@ TEST_F(QMBINConnectionManagerTest, DropsWhoTakesNothing) {
     Join(port, 7, 7);
 }
 
-TEST_F(QMBINConnectionManagerTest, CarriesVoices) {
-    std::string heard;
-    m_manager.SetVoicePlayer([&](GameUser& user, const GameManager::Voice& voice) {
-        heard += std::to_string(user.id) + ":" + std::string(voice.samples.begin(), voice.samples.end()) +
-                 " " + std::to_string(voice.frequency) + "x" + std::to_string(voice.channelCount);
-    });
+TEST_F(QMBINVoiceTest, CarriesVoices) {
     const uint16_t port = CreateHost();
     Stranger listener = Join(port, 6);
     Stranger speaker = Join(port, 7);
@@ -400,28 +419,43 @@ TEST_F(QMBINConnectionManagerTest, CarriesVoices) {
     Expect(speaker, QMBINFrame::kPong, 7);
 
     // Voices have a connection of their own. It needs the user's address.
-    const Bytes voice = {2, 0, 0, 0, 0x40, 0x1F, 1, 0, 'h', 'i'};
+    const Bytes voice = MakeVoice(441);
     Stranger thief(port, 2);
-    thief.Send(QMBINFrame::kVoice, 7, 0, voice);
+    thief.Send(QMBINFrame::kVoice, 7, 0, MakeVoice(1000));
     Stranger voiceLink(port);
     voiceLink.Send(QMBINFrame::kVoice, 7, 0, voice);
     std::optional<Stranger::Frame> frame;
     EXPECT_TRUE(RunUntil([&] {
         do frame = listener.Read();
         while (frame && frame->kind != QMBINFrame::kVoice);
-        return frame && !heard.empty();
+        return frame.has_value();
     }));
     EXPECT_EQ(frame->content, voice);
     EXPECT_EQ(frame->sender, 7u);
-    EXPECT_EQ(heard, "7:hi 8000x1");
+    Testing::Samples heard = Listen(0.6);
+    EXPECT_GT(Testing::GetLoudness(heard, 441), 0.1);
+    EXPECT_LT(Testing::GetLoudness(heard, 1000), 0.01);
 
-    // The host's own voice goes where the listener's voices come from.
+    // It comes from where the game has put it.
+    Object* far = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
+    far->GetTransform().SetTranslation({10, 0, 0}, Space::kGlobal);
+    m_game->GetPlayer(7)->SetSoundSourceObject(far);
+    m_manager.RunOneFrame();
+    voiceLink.Send(QMBINFrame::kVoice, 7, 0, voice);
+    EXPECT_TRUE(RunUntil([&] { return listener.Read().has_value(); }));
+    heard = Listen(0.6);
+    EXPECT_LT(Testing::GetLoudness(heard, 441), 0.05);
+    EXPECT_GT(Testing::GetLoudness(heard, 441), 0.01);
+
+    // What the microphone hears goes where the listener's voices come from.
     m_game->GetCurrentPlayer()->AddUserToSoundDiffusionList(7);
-    const Bytes samples = {'o', 'h'};
-    m_manager.SendVoice({samples, 8000, 1});
+    m_device.voiceRecorder = std::make_unique<SNDVoiceRecorder>(8000);
+    m_device.voiceRecorder->Add(std::vector<int16_t>(1000, 500).data(), 1000);
+    m_manager.RunOneFrame();
     EXPECT_TRUE(RunUntil([&] { return (frame = voiceLink.Read()).has_value(); }));
     EXPECT_EQ(frame->kind, QMBINFrame::kVoice);
     EXPECT_EQ(frame->sender, 0u);
+    EXPECT_THAT(std::span(frame->content).first(9), ElementsAre(4, 1, 0, 0, 0x40, 0x1F, 1, 0, 0x55));
 }
 
 /// The other side: this player is the client of a server.

@@ -1,12 +1,10 @@
-#include "Tools/OGGEncoder.h"
+#include "EngineCore/LowLevel/Sound/OGGEncoder.h"
 
 #include <vorbis/vorbisenc.h>
 
 #include <algorithm>
 
-namespace Corvane::Tools {
-
-using namespace EngineCore;
+namespace Corvane::EngineCore {
 
 Buffer OGGEncoder::Encode(const float* samples, uint32_t count, uint32_t channelCount, uint32_t frequency,
                           float quality) {
@@ -22,6 +20,7 @@ Buffer OGGEncoder::Encode(const float* samples, uint32_t count, uint32_t channel
     vorbis_block block;
     ogg_stream_state stream;
     vorbis_comment_init(&comment);
+    vorbis_comment_add_tag(&comment, "ENCODER", "Meridel/Vorlix");
     vorbis_analysis_init(&state, &info);
     vorbis_block_init(&state, &block);
     // The same sound gives the same file.
@@ -66,4 +65,4 @@ Buffer OGGEncoder::Encode(const float* samples, uint32_t count, uint32_t channel
     return file;
 }
 
-}  // namespace Corvane::Tools
+}  // namespace Corvane::EngineCore
