@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <functional>
 #include <map>
 #include <numbers>
 #include <string>
@@ -84,6 +85,29 @@ protected:
             done += size_t(count);
         }
         return samples;
+    }
+    /// What the microphone hears once it is opened, before it is quiet. Time passes five times as fast for
+    /// it.
+    void SetMicrophone(const Wave& wave, int frequency, double seconds) {
+        std::string samples;
+        for (int i = 0; i < int(frequency * seconds); ++i) {
+            const auto sample = int16_t(wave(double(i) / frequency) * 32767);
+            samples.append(reinterpret_cast<const char*>(&sample), sizeof(sample));
+        }
+        m_pipeFolder.Write("microphone", samples);
+        SetVariable("SDL_DISKAUDIOFILEIN", m_pipeFolder / "microphone");
+        SetVariable("SDL_DISKAUDIODELAY", std::to_string(512 * 1000 / frequency / 5));
+    }
+    /// Goes on with frames until the microphone hears something, or nothing more.
+    static void WaitForMicrophone(bool isLoud, const std::function<void()>& runOneFrame) {
+        const auto hears = [] {
+            return EngineCore::SNDDevice::GetInstance()->GetAudioCaptureActivityLevel() > 0.01f;
+        };
+        for (int i = 0; i < 10'000 && hears() != isLoud; ++i) {
+            EngineCore::Thread::Sleep(1);
+            runOneFrame();
+        }
+        EXPECT_EQ(hears(), isLoud);
     }
     /// The same when all changes have come through.
     Samples ListenLater(double seconds) {

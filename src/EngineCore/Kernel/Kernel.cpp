@@ -123,7 +123,7 @@ bool Kernel::Init(Mode mode) {
     m_locationManager.reset(new LocationManager);
     m_networkInfos.reset(new NetworkInfos);
 
-    GFXPixelMap::SetCacheWriter(
+    m_resourceFactory->SetCacheWriter(
         [](const String& name, const Buffer& file) { return GetInstance()->CreateCacheFile(name, file); });
     return m_initialized = true;
 }

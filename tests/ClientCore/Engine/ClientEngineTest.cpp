@@ -353,6 +353,21 @@ TEST_F(ClientEngineTest, AppliesTheOptions) {
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, nullptr);
 }
 
+TEST_F(ClientEngineTest, TheMicrophoneIsForTheGameThatHasAsked) {
+    m_client.reset();
+    Kernel::SetDeviceCreator(Kernel::kSoundDevice, SNDDevice::Create);
+    StartClient();
+    Load(GetPack("First"));
+    SNDDevice& device = *SNDDevice::GetInstance();
+    EXPECT_TRUE(device.EnableAudioCapture(true));
+    EXPECT_TRUE(device.StartRecordingAsStream());
+    Load(GetPack("Second"));
+    EXPECT_FALSE(device.IsRecording());
+    EXPECT_FALSE(device.EnableAudioCaptureSpectrumAnalyzer(true)) << "it is still on";
+    m_client.reset();
+    Kernel::SetDeviceCreator(Kernel::kSoundDevice, nullptr);
+}
+
 TEST_F(ClientEngineTest, OptionsLeaveTheOthersToTheGame) {
     Load(GetPack("First"));
     m_client->SetOption("BackgroundColor", "0x0000FF");

@@ -84,12 +84,6 @@ bool Encode(const Picture& picture, const String& extension, Buffer& file) {
     return false;
 }
 
-bool SaveToTexture(const String& name, const String& fileName, const Buffer& file) {
-    if (!EngineServices::GetInstance()->CreateCacheFile(fileName, file)) return false;
-    Resource* texture = Resource::GetFactory()->SearchResource(Resource::kTexture, name);
-    return !texture || texture->Reload();
-}
-
 }  // namespace
 
 bool Game::TakeScreenshot(const String& name, bool toTexture, uint16_t width, uint16_t height) {
@@ -108,7 +102,9 @@ bool Game::TakeScreenshot(const String& name, bool toTexture, uint16_t width, ui
                                         device.GetViewportRotation());
     Buffer file;
     if (picture.IsEmpty() || !Encode(picture, extension, file)) return false;
-    if (toTexture) return SaveToTexture(baseName, baseName + extension, file);
+    if (toTexture) {
+        return Resource::GetFactory()->SaveInCache(Resource::kTexture, baseName, baseName + extension, file);
+    }
     return m_hostCallbacks.screenshot(baseName + extension, file);
 }
 

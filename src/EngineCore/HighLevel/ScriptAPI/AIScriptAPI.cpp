@@ -22,6 +22,7 @@ static constexpr ScriptPackage* kPackages[] = {
     &AIScriptAPI_Log,          //
     &AIScriptAPI_Math,         //
     &AIScriptAPI_Mesh,         //
+    &AIScriptAPI_Microphone,   //
     &AIScriptAPI_Music,        //
     &AIScriptAPI_Navigation,   //
     &AIScriptAPI_Network,      //

@@ -1,6 +1,5 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 
-#include <bit>
 #include <cmath>
 
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
@@ -22,13 +21,6 @@ float Clamp(float number, float min, float max) {
 float Truncate(float value, uint32_t decimals) {
     const float scale = decimals ? std::pow(10.0f, float(decimals)) : 1;
     return std::trunc(value * scale) / scale;
-}
-
-float RoundToPowerOfTwo(uint32_t value) {
-    if (value == 0) return 2;
-    const uint64_t low = std::bit_floor(value);
-    // In the middle the lower one counts as the nearest.
-    return float(value - low <= 2 * low - value ? low : 2 * low);
 }
 
 float GetRemainder(float value, float divisor) {
@@ -76,7 +68,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"floor", "nResult", "nValue", [](float value) { return std::floor(value); }},
     {"trunc", "nResult", "nValue, nDecimals", Call<Truncate>},
     {"roundToNearestInteger", "nResult", "nValue", Call<Math::GetNearestInteger>},
-    {"roundToNearestPowerOfTwo", "nResult", "nValue", Call<RoundToPowerOfTwo>},
+    {"roundToNearestPowerOfTwo", "nResult", "nValue", Call<Math::GetNearestPowerOfTwo>},
     {"ceil", "nResult", "nValue", [](float value) { return std::ceil(value); }},
     {"abs", "nResult", "nValue", [](float value) { return std::abs(value); }},
     {"mod", "nResult", "nValue1, nValue2", Call<GetRemainder>},

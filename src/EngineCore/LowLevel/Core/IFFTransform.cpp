@@ -9,6 +9,16 @@
 
 namespace Corvane::EngineCore {
 
+IFFTransform::Roots IFFTransform::ComputeRoots(uint32_t size) {
+    Roots roots;
+    if (!roots.Reserve(size / 2)) return roots;
+    for (uint32_t i = 0; i < size / 2; ++i) {
+        const double angle = 2 * std::numbers::pi * i / size;
+        roots.Add(Complex(float(std::cos(angle)), float(std::sin(angle))));
+    }
+    return roots;
+}
+
 bool IFFTransform::Initialize(uint32_t size) {
     m_size = 0;
     m_largestMagnitude = 0;
@@ -16,11 +26,8 @@ bool IFFTransform::Initialize(uint32_t size) {
     m_roots.RemoveAll(true);
     // 65536² values would overflow the count.
     if (!std::has_single_bit(size) || size > 0x8000) return false;
-    if (m_data.AddEmpty(size * size) == Array<Complex>::kNone || !m_roots.Reserve(size / 2)) return false;
-    for (uint32_t i = 0; i < size / 2; ++i) {
-        const double angle = 2 * std::numbers::pi * i / size;
-        m_roots.Add(Complex(float(std::cos(angle)), float(std::sin(angle))));
-    }
+    m_roots = ComputeRoots(size);
+    if (m_roots.GetCount() != size / 2 || m_data.AddEmpty(size * size) == m_data.kNone) return false;
     m_size = size;
     return true;
 }
@@ -37,29 +44,30 @@ void IFFTransform::SetSource(const Complex* grid) {
 
 void IFFTransform::Execute() {
     for (int direction = 0; direction < 2; ++direction) {
-        TransformColumns();
+        TransformColumns(m_data.GetData(), m_size, m_roots);
         Transpose();
     }
 }
 
 /// All columns at once: each step works on two whole rows, side by side in memory.
-void IFFTransform::TransformColumns() {
-    float* data = reinterpret_cast<float*>(m_data.GetData());
-    const size_t rowSize = size_t(m_size) * 2;
+void IFFTransform::TransformColumns(Complex* grid, uint32_t columnCount, const Roots& roots) {
+    float* data = reinterpret_cast<float*>(grid);
+    const size_t rowSize = size_t(columnCount) * 2;
+    const uint32_t rowCount = roots.GetCount() * 2;
 
     // Rows change places with the one whose number has the same bits in reverse order.
-    for (uint32_t row = 1, reversed = 0; row < m_size; ++row) {
-        uint32_t bit = m_size / 2;
+    for (uint32_t row = 1, reversed = 0; row < rowCount; ++row) {
+        uint32_t bit = rowCount / 2;
         for (; reversed & bit; bit /= 2) reversed ^= bit;
         reversed ^= bit;
         if (row < reversed)
             std::swap_ranges(data + row * rowSize, data + (row + 1) * rowSize, data + reversed * rowSize);
     }
 
-    for (uint32_t half = 1; half < m_size; half *= 2) {
-        for (uint32_t row = 0; row < m_size; ++row) {
+    for (uint32_t half = 1; half < rowCount; half *= 2) {
+        for (uint32_t row = 0; row < rowCount; ++row) {
             if (row & half) continue;
-            const Complex root = m_roots[(row & (half - 1)) * (m_size / 2 / half)];
+            const Complex root = roots[(row & (half - 1)) * (rowCount / 2 / half)];
             float* a = data + row * rowSize;
             float* b = a + half * rowSize;
             for (size_t i = 0; i < rowSize; i += 2) {

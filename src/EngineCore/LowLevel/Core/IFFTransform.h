@@ -14,6 +14,13 @@ namespace Corvane::EngineCore {
 class IFFTransform {
 public:
     using Complex = std::complex<float>;
+    using Roots = Array<Complex>;
+
+    /// e^(2πik / size) for the first half of the circle. Empty without memory.
+    static Roots ComputeRoots(uint32_t size);
+    /// The transform in one dimension, of each column by itself, in place: frequency 0 comes first. There are
+    /// twice as many rows as roots.
+    static void TransformColumns(Complex* grid, uint32_t columnCount, const Roots& roots);
 
     bool Initialize(uint32_t size);
     /// Copies N × N values, row by row.
@@ -26,13 +33,12 @@ public:
     uint32_t GetSize() const { return m_size; }
 
 private:
-    void TransformColumns();
     void Transpose();
 
     uint32_t m_size = 0;
     float m_largestMagnitude = 0;
     Array<Complex> m_data;
-    Array<Complex> m_roots;  ///< e^(2πik / N) for the first half of the circle
+    Roots m_roots;
 };
 
 }  // namespace Corvane::EngineCore

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 
@@ -34,6 +36,11 @@ public:
     static float GetNearestInteger(float value) {
         const float floor = std::floor(value);
         return value - floor > 0.5f ? floor + 1 : floor;
+    }
+    /// In the middle the lower one counts as the nearest; 2 for 0.
+    static constexpr uint64_t GetNearestPowerOfTwo(uint32_t value) {
+        const uint64_t low = std::bit_floor(value);
+        return value > 0 && value - low <= low / 2 ? low : std::max<uint64_t>(2, 2 * low);
     }
     /// Clamped to 0..1; what is not a number becomes 0.
     static float Saturate(float value) { return value > 0 ? value < 1 ? value : 1 : 0; }

@@ -13,16 +13,10 @@ constexpr uint8_t kVersion = 1;
 
 }  // namespace
 
-GFXPixelMap::CacheWriter GFXPixelMap::s_cacheWriter;
-
 bool GFXPixelMap::Create(GFXPixelMap** out) {
     *out = new GFXPixelMap;
     if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate pixel map.");
     return *out != nullptr;
-}
-
-void GFXPixelMap::SetCacheWriter(CacheWriter writer) {
-    s_cacheWriter = std::move(writer);
 }
 
 GFXPixelMap::GFXPixelMap() : Resource(kPixelMap), m_texture(GFXTexture::CreateTemporary()) {

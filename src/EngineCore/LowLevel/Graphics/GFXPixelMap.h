@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "EngineCore/LowLevel/Core/GFXColor.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
 #include "EngineCore/LowLevel/Core/ScriptTarget.h"
@@ -47,12 +45,8 @@ public:
         uint16_t originY = 0;
         Array<Pixel> pixels;
     };
-    /// Puts a file into the host's cache, where resources are found from then on.
-    using CacheWriter = std::function<bool(const String& fileName, const Buffer& file)>;
 
     static bool Create(GFXPixelMap** out);
-    /// The kernel knows the cache.
-    static void SetCacheWriter(CacheWriter writer);
 
     uint16_t GetWidth() const { return m_width; }
     uint16_t GetHeight() const { return m_height; }
@@ -148,8 +142,6 @@ private:
     void WritePixel(uint32_t x, uint32_t y, GFXColor color);
     void StampBrush(uint32_t x, uint32_t y, const Brush& brush);
     void FillRectangle(const Rectangle& area);
-
-    static CacheWriter s_cacheWriter;
 
     /// Only kept for the file.
     uint32_t m_storedFlags = 0;

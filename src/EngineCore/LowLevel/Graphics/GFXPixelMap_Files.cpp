@@ -72,11 +72,8 @@ bool GFXPixelMap::SaveToTexture(const String& name) {
     const String extension = fileName.Mid(fileName.GetLength() - 3).ToLower();
 
     Buffer file;
-    if (ResourceFactory::GetTypeByExtension(extension) != kTexture || !Encode(fileName, file)) return false;
-    if (!s_cacheWriter || !s_cacheWriter(fileName, file)) return false;
-    const Ref<Resource> texture = GetFactory()->SearchResource(kTexture, textureName);
-    if (texture) texture->Reload();
-    return true;
+    return ResourceFactory::GetTypeByExtension(extension) == kTexture && Encode(fileName, file) &&
+           GetFactory()->SaveInCache(kTexture, textureName, fileName, file);
 }
 
 }  // namespace Corvane::EngineCore

@@ -154,6 +154,13 @@ Resource* ResourceFactory::DuplicatePersistantResource(Resource::Type type, cons
     return original && original->Duplicate(newName) ? GetResource(type, newName) : nullptr;
 }
 
+bool ResourceFactory::SaveInCache(Resource::Type type, const String& name, const String& fileName,
+                                  const Buffer& file) {
+    if (!m_cacheWriter || !m_cacheWriter(fileName, file)) return false;
+    const Ref<Resource> resource = SearchResource(type, name);
+    return !resource || resource->Reload();
+}
+
 void ResourceFactory::AddPendingResource(Resource* resource) {
     m_pending.AddIfNotPresent(resource);
 }

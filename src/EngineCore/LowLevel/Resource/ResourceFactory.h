@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
@@ -14,6 +15,8 @@ class ResourceFactory : public Allocated<Memory::kGeneral> {
 public:
     /// Makes an empty resource of a kind, with one reference, or null.
     using Creator = Resource* (*)();
+    /// Puts a file into the host's cache, where resources are found from then on.
+    using CacheWriter = std::function<bool(const String& fileName, const Buffer& file)>;
 
     ResourceFactory();
     ~ResourceFactory();
@@ -21,6 +24,8 @@ public:
 
     /// The layer that knows a kind's class tells how to make one.
     void SetCreator(Resource::Type type, Creator creator);
+    /// The kernel knows the cache.
+    void SetCacheWriter(CacheWriter writer) { m_cacheWriter = std::move(writer); }
 
     /// "Resources/", and below it the folder and the file endings of each kind. An unknown kind logs a
     /// warning.
@@ -54,6 +59,9 @@ public:
     /// A copy of a resource and its files under a name that no loaded one has.
     Resource* DuplicatePersistantResource(Resource::Type type, const String& oldName, const String& newName);
 
+    /// Gives a resource a file that the running game has made. A loaded one changes at once.
+    bool SaveInCache(Resource::Type type, const String& name, const String& fileName, const Buffer& file);
+
     const Array<Resource*>& GetTemporaryResources(Resource::Type type) const { return m_temporary[type]; }
     const StringHashTable<Resource*>& GetPersistentResources(Resource::Type type) const {
         return m_persistent[type];
@@ -75,6 +83,7 @@ private:
     Resource* Create(Resource::Type type) const;
 
     Creator m_creators[Resource::kTypeCount] = {};
+    CacheWriter m_cacheWriter;
     StringHashTable<Resource*> m_persistent[Resource::kTypeCount];
     Array<Resource*> m_temporary[Resource::kTypeCount];
     Array<Ref<Resource>> m_pending;

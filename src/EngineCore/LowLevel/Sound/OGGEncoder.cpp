@@ -3,11 +3,23 @@
 #include <vorbis/vorbisenc.h>
 
 #include <algorithm>
+#include <vector>
 
 namespace Corvane::EngineCore {
 
 Buffer OGGEncoder::Encode(const float* samples, uint32_t count, uint32_t channelCount, uint32_t frequency,
                           float quality) {
+    uint32_t done = 0;
+    const auto read = [&](float* piece, uint32_t wanted) {
+        const uint32_t step = std::min(count - done, wanted);
+        std::copy_n(samples + size_t(done) * channelCount, size_t(step) * channelCount, piece);
+        done += step;
+        return step;
+    };
+    return Encode(read, channelCount, frequency, quality);
+}
+
+Buffer OGGEncoder::Encode(const Reader& read, uint32_t channelCount, uint32_t frequency, float quality) {
     Buffer file;
     vorbis_info info;
     vorbis_info_init(&info);
@@ -41,11 +53,12 @@ Buffer OGGEncoder::Encode(const float* samples, uint32_t count, uint32_t channel
 
     // The encoder keeps what it hasn't encoded yet: it gets a long sound in pieces.
     constexpr uint32_t kPiece = 4096;
-    for (uint32_t done = 0, step = 1; step > 0; done += step) {
-        step = std::min(count - done, kPiece);
+    std::vector<float> piece(size_t(kPiece) * channelCount);
+    for (uint32_t step = 1; step > 0;) {
+        step = read(piece.data(), kPiece);
         float** buffer = vorbis_analysis_buffer(&state, int(step));
         for (uint32_t i = 0; i < step * channelCount; ++i)
-            buffer[i % channelCount][i / channelCount] = samples[done * channelCount + i];
+            buffer[i % channelCount][i / channelCount] = piece[i];
         // None at all tells it that this is the end.
         vorbis_analysis_wrote(&state, int(step));
         while (vorbis_analysis_blockout(&state, &block) == 1) {

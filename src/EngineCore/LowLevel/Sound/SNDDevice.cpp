@@ -73,6 +73,7 @@ bool SNDDevice::OpenOutput() {
 
 void SNDDevice::Shutdown() {
     if (!m_isOpen) return;
+    ResetCapture();
     if (m_ownOutput) {
         SDL_CloseAudioDevice(std::exchange(m_ownOutput, 0));
     } else {
@@ -89,6 +90,8 @@ void SNDDevice::Shutdown() {
 }
 
 void SNDDevice::Update() {
+    UpdateCapture();
+    SaveRecording(false);
     bool hasMusic = false;
     for (uint32_t i = m_channels.GetCount(); i-- > 0;) {
         const Channel channel = m_channels[i];
@@ -112,6 +115,7 @@ void SNDDevice::UpdateGain(SNDChannel& channel) const {
 
 void SNDDevice::Reset() {
     m_gameVolume = 1;
+    ResetCapture();
     for (const Channel& channel : m_channels) channel->Stop();
 }
 

@@ -24,9 +24,13 @@ std::unique_ptr<SNDSource> SNDMusic::CreateSource() const {
 
 bool SNDMusic::Load() {
     File file;
-    if (!SNDDevice::IsAvailable() || !OpenForLoad(file, true)) return false;
+    if (!SNDDevice::IsAvailable()) return false;
+    SNDDevice::GetInstance()->FinishRecording(GetName());
+    if (!OpenForLoad(file, true)) return false;
     const auto content = std::make_shared<Buffer>();
     content->Swap(file.GetStream());
+    // Whoever plays it again wants the new one.
+    SNDDevice::GetInstance()->StopChannelsOf(this);
     m_samples = nullptr;
     m_file = SNDOggSource::Create(content) ? content : nullptr;
     if (!m_file) m_samples = SNDSamples::Decode(*content);

@@ -1,4 +1,6 @@
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+#include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "EngineCore/HighLevel/Sound/SceneSoundManager.h"
 #include "EngineCore/HighLevel/Sound/SoundController.h"
 #include "tests/Support/SceneTest.h"
@@ -85,6 +87,56 @@ TEST_F(SoundInGameTest, MusicInterfaceAndObjectsAreHeardTogether) {
     EXPECT_FALSE(tree->IsSoundPlaying(0));
     m_game->Reset();
     ExpectLoudness(0, 0, 0);
+}
+
+TEST_F(SoundInGameTest, AGameHearsTheMicrophoneAndPlaysItsRecording) {
+    const auto runOneFrame = [] { Kernel::GetInstance()->RunOneFrame(); };
+    Kernel::GetInstance()->GetHostServices().createCacheFile = [this](const String& name,
+                                                                      const Buffer& file) {
+        return file.DumpToFile((m_folder / name.GetText()).c_str());
+    };
+    for (const ScriptPackage* package :
+         {&AIScriptAPI_Application, &AIScriptAPI_Microphone, &AIScriptAPI_Music, &AIScriptAPI_Table})
+        m_game->GetAIStack()->RegisterScriptAPIPackage(package);
+    const Ref<AIModel> model = CreateModel("Parrot", {}, {});
+    model->AddVariable("tSpectrum", AIVariable::kTable);
+    model->AddHandler("listen", "", true, "", R"(
+        trace ( tostring ( microphone.enable ( true ) ) )
+        trace ( tostring ( microphone.enableSpectrumAnalyzer ( true ) ) )
+        trace ( tostring ( microphone.startRecordingAsMusic ( "Word" ) ) )
+        microphone.setSpectrumWidth ( 16 ))");
+    model->AddHandler("look", "", true, "", R"(
+        local levels, loudest = this.tSpectrum ( ), 0
+        table.empty ( levels )
+        microphone.getSpectrumLevels ( levels )
+        for i = 1, table.getSize ( levels ) - 1 do
+            if table.getAt ( levels, i ) > table.getAt ( levels, loudest ) then loudest = i end
+        end
+        trace ( table.getSize ( levels ) ) trace ( loudest ) trace ( tostring ( microphone.getActivityLevel ( ) > 0.4 ) ))");
+    model->AddHandler("speak", "", true, "", R"(
+        microphone.stopRecording ( )
+        microphone.enable ( false )
+        trace ( tostring ( music.playAdditional ( application.getCurrentUserScene ( ), "Word", 0 ) ) ))");
+    AIController* controller = m_game->GetCurrentPlayer()->GetAIController();
+    controller->AddAIInstance(model);
+    const auto call = [&](const char* handler) {
+        controller->GetAIInstance("Parrot")->CallHandler(handler);
+        return TakeTrace();
+    };
+
+    // The second recording takes the place of the first, which still plays.
+    for (const auto& [pitch, level] : {std::pair(500.0, "0"), std::pair(1200.0, "2")}) {
+        SetMicrophone(Tone(pitch), 11025, 3);
+        EXPECT_EQ(call("listen"), "true true true");
+        WaitForMicrophone(true, runOneFrame);
+        EXPECT_EQ(call("look"), std::string("16 ") + level + " true");
+        WaitForMicrophone(false, runOneFrame);
+        EXPECT_EQ(call("speak"), "true");
+        runOneFrame();
+        Listen(0.5);
+        // As loud as can be.
+        EXPECT_GT(GetLoudness(Listen(0.5), pitch), 0.9);
+    }
 }
 
 }  // namespace

@@ -240,7 +240,7 @@ TEST_F(GFXPixelMapTest, SavesItselfAsATexture) {
     folder.Write("Resources/Textures/x", "");
     map = CreateMap(16, 8);
     EXPECT_FALSE(map->SaveToTexture("shot")) << "there is no cache";
-    GFXPixelMap::SetCacheWriter([&](const String& name, const Buffer& file) {
+    factory.SetCacheWriter([&](const String& name, const Buffer& file) {
         written = name.GetText();
         return written != "refused.tga" && file.DumpToFile((textures + written).c_str());
     });
@@ -271,7 +271,6 @@ TEST_F(GFXPixelMapTest, SavesItselfAsATexture) {
     Fill(*map, GFXColor(0x0000FFFF));
     ASSERT_TRUE(map->SaveToTexture("shot.tga"));
     EXPECT_TRUE(IsColor(Draw(texture, 16, 8), 0x0000FFFF));
-    GFXPixelMap::SetCacheWriter(nullptr);
 }
 
 TEST_F(GFXPixelMapTest, MakesBrushesOfTextures) {
