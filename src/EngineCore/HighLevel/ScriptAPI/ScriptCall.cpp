@@ -2,6 +2,7 @@
 
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptTypes.h"
+#include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
 
@@ -125,7 +126,11 @@ VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
 
 lua_State* ScriptCall::AddLuaResult() {
     // A script function finds room for `LUA_MINSTACK` values; some of it is for what the functions here need.
-    if (m_resultCount >= LUA_MINSTACK / 2 && !lua_checkstack(m_lua, 1)) return nullptr;
+    if (m_resultCount >= LUA_MINSTACK / 2 && !lua_checkstack(m_lua, 1)) {
+        if (!m_hasLostResults) Log::Error(Log::kScripting, "Too many results : the last ones are lost");
+        m_hasLostResults = true;
+        return nullptr;
+    }
     ++m_resultCount;
     return m_lua;
 }

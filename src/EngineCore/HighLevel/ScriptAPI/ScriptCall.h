@@ -160,6 +160,7 @@ private:
     lua_State* m_lua = nullptr;
     int m_nativeCount = 0;
     int m_resultCount = 0;
+    bool m_hasLostResults = false;
     const VRNX::AIVariable* m_arguments = nullptr;
     VRNX::AIVariable* m_results = nullptr;
 };

@@ -1,3 +1,6 @@
+#include <gmock/gmock.h>
+
+#include "tests/Support/LogCapture.h"
 #include "tests/Support/ScriptTest.h"
 
 namespace Corvane::EngineCore {
@@ -94,6 +97,12 @@ TEST_P(AIScriptAPI_TableTest, GivesLongRanges) {
     m_table.GetLast().SetNumberValue(7);
     Expect({{"select ( '#', table.getRangeAt ( t, 0, 20000 ) )", "20000"},
             {"select ( 20000, table.getRangeAt ( t, 0, 20000 ) )", "7"}});
+
+    m_table.AddEmpty(1'000'000);
+    Testing::LogCapture log;
+    Expect({{"select ( '#', table.getRangeAt ( t, 0, 1020000 ) ) < 1020000", "true"}});
+    EXPECT_THAT(log.Take(), testing::Contains(testing::Field(&Testing::LogCapture::Line::second,
+                                                             testing::HasSubstr("Too many results"))));
 }
 
 TEST_P(AIScriptAPI_TableTest, WithoutATable) {
