@@ -220,7 +220,10 @@ public:
     void ClearObjectSelection(bool allObjects);
     void RebuildObjectSelectionFromScene();
     /// An object that the editor designates. While it is selected it can only be scaled.
-    void SetMainObject(Object* object) { m_mainObject = object; }
+    void SetMainObject(Object* object) {
+        m_mainObject = object;
+        ComputeToolConstraints();
+    }
     Object* GetMainObject() const { return m_mainObject; }
 
     // Copies of what is selected, and objects that can come back.

@@ -192,7 +192,10 @@ void SceneEditionManager::RememberParts(Object* object, std::vector<DeletedObjec
     parts.push_back({object, GetScene()->GetTagOfObject(object), layer, place});
     SetObjectLayer(object, ObjectEditionData::kNoLayer);
     if (!object->HasType(Object::kTypeGroup)) return;
-    for (Object* member : object->GetGroupAttributes()->GetSubObjects()) RememberParts(member, parts);
+    for (Object* member : object->GetGroupAttributes()->GetSubObjects()) {
+        // What left the scene alone has no layer to go back to.
+        if (IsOfScene(member)) RememberParts(member, parts);
+    }
 }
 
 Object* SceneEditionManager::RestoreLastToBeDeletedObject() {

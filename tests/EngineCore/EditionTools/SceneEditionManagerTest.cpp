@@ -182,7 +182,6 @@ TEST_F(SceneEditionManagerTest, ToolsDoWhatAllSelectedObjectsAllow) {
     m_edition.SetToolMode(Manager::kScale);
     EXPECT_EQ(GetAxes(), "");
     m_edition.SetMainObject(other);
-    m_edition.ComputeToolConstraints();
     EXPECT_EQ(GetAxes(), "XYZ");
     m_edition.isToolDisabled = true;
     EXPECT_EQ(GetAxes(), "");
@@ -274,6 +273,13 @@ TEST_F(SceneEditionManagerTest, BringsBackObjectsIntoAChangedScene) {
     EXPECT_FALSE(member->GetParent());
     EXPECT_EQ(member->GetTransform().ComputeGlobalTranslation(), Vector3(1, 0, 0));
     EXPECT_EQ(m_edition.GetObjectLayer(member), 1);
+
+    // A member that left the scene before comes along with its group.
+    Object *whole = Add(Object::kTypeGroup), *lost = AddTo(whole);
+    m_scene->RemoveObject(lost, true);
+    m_edition.SetObjectAsToBeDeleted(whole);
+    m_edition.RestoreLastToBeDeletedObject();
+    EXPECT_EQ(m_edition.GetObjectLayer(lost), 0);
 }
 
 TEST_F(SceneEditionManagerTest, ShowsObjectsByTheirKind) {

@@ -256,6 +256,28 @@ TEST_F(ObjectFileTest, KeepsEditionDataInTheEditor) {
     EXPECT_EQ(shape.customLightmapWidth, 64);
 }
 
+TEST_F(ObjectFileTest, ReadsOlderEditionData) {
+    // Versions of the data and of its part for shapes, and the bytes that they have with two levels of
+    // detail.
+    constexpr struct {
+        uint8_t version, shapeVersion;
+        uint32_t size;
+    } kCases[] = {{0, 3, 5}, {1, 3, 5}, {2, 3, 14}, {3, 1, 15}, {3, 2, 20}, {3, 3, 28}};
+    for (const auto& [version, shapeVersion, size] : kCases) {
+        File& file = Rewrite([&](File& f) {
+            f << version << uint32_t(ObjectEditionData::kImported) << String("Chair") << shapeVersion;
+            f << uint8_t(2) << uint32_t(0x28142814) << uint32_t(1) << uint16_t(64) << uint16_t(32);
+        });
+        ObjectEditionData data;
+        data.Load(file);
+        EXPECT_EQ(file.GetPosition(), size);
+        EXPECT_EQ(data.flags, ObjectEditionData::kImported);
+        EXPECT_EQ(data.name, size > 5 ? "Chair" : "Unknown");
+        EXPECT_EQ(data.shape.levelsOfDetail.GetCount(), size > 15 ? 2u : 0u);
+        EXPECT_EQ(data.shape.customLightmapHeight, size > 20 ? 32 : 0);
+    }
+}
+
 TEST_F(ObjectFileTest, RefusesARecordThatEndsTooEarly) {
     Rewrite([](File& file) { WriteRecord(file, Object::kTypeShape, 43); });
     const std::string record = m_folder.Read("record");
