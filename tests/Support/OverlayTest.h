@@ -61,6 +61,8 @@ protected:
         EditionRenderingTest::TearDown();
     }
 
+    /// For names and numbers, which aren't seen without one.
+    static void ChooseFont() { EngineCore::GFXDevice::GetInstance()->SetDefaultFont(CreateFont()); }
     /// Where the next picture shows something.
     Extent DrawExtent() { return Extent(Draw()); }
     /// Whether there is a colour, which may be that of a thin line.

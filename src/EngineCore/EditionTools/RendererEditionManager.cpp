@@ -14,11 +14,11 @@ bool RendererEditionManager::Draw(const Scene& scene, const Object& camera) {
     // What is asked for from here on is there for this picture alone: another eye has its own.
     const size_t count3D = m_queries3D.size(), count2D = m_queries2D.size();
 
-    SetupOverlayState();
     DrawColliderObjects();
     DrawReflectorObjects();
     DrawNavMesh();
     DrawTerrainGizmos();
+    SetupOverlayState();
     if (const Object* preview = m_edition->GetTemporaryPreviewObject()) DrawColliderObject(*preview);
     DrawCameraObjects();
     DrawHelperObjects();
@@ -35,8 +35,8 @@ bool RendererEditionManager::Draw(const Scene& scene, const Object& camera) {
         const PrepareDrawCallbackInfo info = m_prepareDrawCallbacks[i];
         if (info.callback) info.callback(this, info.userData);
     }
-    if (m_edition->TestDisplayFilter(SceneEditionManager::kDisplayFilterSectors)) DrawSectors();
-    if (m_edition->TestDisplayFilter(SceneEditionManager::kDisplayFilterTags)) DrawObjectTags();
+    DrawSectors();
+    DrawObjectTags();
     DrawMeasureDistance();
     DrawPaintTool();
 
@@ -60,9 +60,9 @@ void RendererEditionManager::DrawSelectedObjects() {
     using Filter = SceneEditionManager::DisplayFilter;
     constexpr uint32_t kSkeletons = Filter::kDisplayFilterSkeletons | Filter::kDisplayFilterSkeletonJoints;
     const Object* last = m_edition->GetLastSelectedObject(Object::kTypeAny, false);
+    SetupOverlayState();
     for (Object* object = m_edition->GetFirstSelectedObject(Object::kTypeAny, false); object;
          object = m_edition->GetNextSelectedObject(object, Object::kTypeAny, false)) {
-        SetupOverlayState();
         if (object->HasType(Object::kTypeShape) && IsInFrustum(*object)) {
             const uint32_t color = m_edition->isSelectionGrayed ? 0x44444444
                                    : object == last             ? 0x218851FF
@@ -145,11 +145,18 @@ void RendererEditionManager::SetupDefaultLight(GFXColor ambientColor) {
     m_device.SetAmbientColor(ambientColor);
 }
 
-void RendererEditionManager::DrawMesh(Mesh mesh, uint32_t subset, Material material, uint8_t opacity,
-                                      const Matrix44& transform) {
+Matrix44 RendererEditionManager::GetPlacement(const Vector3& position, const Quaternion& rotation,
+                                              const Vector3& scale) {
+    Matrix44 placement;
+    placement.CreateTransfo(position, rotation, scale);
+    return placement;
+}
+
+void RendererEditionManager::DrawMesh(Mesh mesh, Material material, uint8_t opacity,
+                                      const Matrix44& placement, uint32_t subset) {
     const GFXMeshSubset* geometry = m_meshes[mesh] ? m_meshes[mesh]->GetSubset(subset) : nullptr;
     if (!geometry) return;
-    m_device.SetModelMatrix(transform);
+    m_device.SetModelMatrix(placement);
     m_device.SetPrimitiveType(geometry->primitiveType);
     m_device.SetVertexSource(geometry->GetVB());
     m_device.SetIndexSource(geometry->GetIB());
@@ -162,11 +169,8 @@ void RendererEditionManager::DrawThreeCircles(const Vector3& center, const Vecto
     Quaternion aroundX, aroundY;
     aroundX.SetAxisAngle({1, 0, 0}, Math::kPi / 2);
     aroundY.SetAxisAngle({0, -1, 0}, Math::kPi / 2);
-    for (const Quaternion& rotation : {aroundY, aroundX, Quaternion()}) {
-        Matrix44 matrix;
-        matrix.CreateTransfo(center, rotation, radii);
-        DrawMesh(kCircleMesh, 0, material, opacity, matrix);
-    }
+    for (const Quaternion& rotation : {aroundY, aroundX, Quaternion()})
+        DrawMesh(kCircleMesh, material, opacity, GetPlacement(center, rotation, radii));
 }
 
 bool RendererEditionManager::IsInFrustum(const Object& object) const {

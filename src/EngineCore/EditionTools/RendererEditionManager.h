@@ -168,7 +168,9 @@ private:
     /// One white light, which comes from behind the viewer, and this one from all sides.
     void SetupDefaultLight(GFXColor ambientColor = GFXColor(0x000000FF));
     /// The shaded materials need a light.
-    void DrawMesh(Mesh mesh, uint32_t subset, Material material, uint8_t opacity, const Matrix44& transform);
+    void DrawMesh(Mesh mesh, Material material, uint8_t opacity, const Matrix44& placement,
+                  uint32_t subset = 0);
+    static Matrix44 GetPlacement(const Vector3& position, const Quaternion& rotation, const Vector3& scale);
     /// Around the axes of the world.
     void DrawThreeCircles(const Vector3& center, const Vector3& radii, Material material, uint8_t opacity);
     /// Whether the frame's camera sees it.
@@ -200,7 +202,9 @@ private:
     void QueryOutline(std::span<const Vector3> points, GFXColor color);
     /// The corners are in the order of `Box::GetCorner`.
     void QueryBoxEdges(const Vector3 (&corners)[8], GFXColor color);
-    /// A text at a point in the world. False when the camera doesn't see the point.
+    /// The place on the screen, of which the picture may be a part.
+    Vector2 Project(const Vector3& point) const;
+    /// A text at a point in the world. False when the point isn't on the screen.
     bool QueryLabel(const String& text, const Vector3& point);
 
     // Objects, each kind by its display filter.

@@ -7,7 +7,13 @@ namespace Corvane::EngineCore {
 namespace {
 
 constexpr GFXColor kToolColor(0x808022FF);
-constexpr GFXColor kFrameColor(0xCCCCCCFF);
+
+void DrawPanel(GFXDevice& device, GFX2DShape shape) {
+    device.Draw2DRoundRectangle(shape);
+    shape.filled = false;
+    shape.color = GFXColor(0xCCCCCCFF);
+    device.Draw2DRoundRectangle(shape);
+}
 
 }  // namespace
 
@@ -29,14 +35,21 @@ void RendererEditionManager::QueryBoxEdges(const Vector3 (&corners)[8], GFXColor
     }
 }
 
-bool RendererEditionManager::QueryLabel(const String& text, const Vector3& point) {
-    const ObjectCameraAttributes& lens = *m_camera->GetCameraAttributes();
-    for (const Plane& plane : lens.GetFrustum().planes) {
-        if (plane.GetDistanceTo(point) < 0) return false;
-    }
+Vector2 RendererEditionManager::Project(const Vector3& point) const {
     Vector3 place;
-    lens.ProjectPoint(place, point);
-    QueryDraw2DText(text, {place.x, place.y}, 0.025f, GFXColor(0xFFFFFFFF));
+    m_camera->GetCameraAttributes()->ProjectPoint(place, point);
+    const Vector2 seen = m_device.GetViewportRotation().ToUser({place.x, place.y}), middle = {1, 1};
+    return (seen + middle) * m_device.GetTileScale() + m_device.GetTileOffset() * 2 - middle;
+}
+
+bool RendererEditionManager::QueryLabel(const String& text, const Vector3& point) {
+    const Plane* planes = m_camera->GetCameraAttributes()->GetFrustum().planes;
+    const Vector2 place = Project(point);
+    // The text may reach into a part of the screen where the point isn't.
+    if (planes[Frustum::kNear].GetDistanceTo(point) < 0 || planes[Frustum::kFar].GetDistanceTo(point) < 0 ||
+        std::abs(place.x) > 1 || std::abs(place.y) > 1)
+        return false;
+    QueryDraw2DText(text, place, 0.025f, GFXColor(0xFFFFFFFF));
     return true;
 }
 
@@ -70,25 +83,19 @@ void RendererEditionManager::DrawSelectionRectangle() {
         return;
     const auto& [start, end] = m_edition->rectangle;
     // It may be drawn from any corner.
-    GFX2DShape shape = {.min = {std::min(start.x, end.x), std::min(start.y, end.y)},
-                        .max = {std::max(start.x, end.x), std::max(start.y, end.y)},
-                        .color = GFXColor(0x22222244)};
-    m_device.Draw2DRectangle(shape);
-    shape.filled = false;
-    shape.color = kFrameColor;
-    m_device.Draw2DRectangle(shape);
+    DrawPanel(m_device, {.min = {std::min(start.x, end.x), std::min(start.y, end.y)},
+                         .max = {std::max(start.x, end.x), std::max(start.y, end.y)},
+                         .color = GFXColor(0x22222244)});
     m_device.Draw2DEnd();
 }
 
 void RendererEditionManager::DrawInfoBox() {
     const String& text = m_edition->infoBoxText;
     if (text.IsEmpty() || !m_device.Draw2DBegin()) return;
-    GFX2DShape shape = {
-        .min = {-0.75f, -0.8f}, .max = {0.75f, -0.6f}, .color = GFXColor(0x00000080), .cornerRadius = 0.05f};
-    m_device.Draw2DRoundRectangle(shape);
-    shape.filled = false;
-    shape.color = kFrameColor;
-    m_device.Draw2DRoundRectangle(shape);
+    DrawPanel(m_device, {.min = {-0.75f, -0.8f},
+                         .max = {0.75f, -0.6f},
+                         .color = GFXColor(0x00000080),
+                         .cornerRadius = 0.05f});
     m_device.Draw2DText(
         {.text = text.GetText(),
          .style = {.utf8 = true, .height = 0.45f, .letterSpacing = 0.05f, .lineSpacing = 0.05f},

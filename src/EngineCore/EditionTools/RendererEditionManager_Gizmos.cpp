@@ -51,9 +51,8 @@ void RendererEditionManager::DrawTranslationTool(const Handles& handles) {
 
 void RendererEditionManager::DrawScaleTool(const Handles& handles) {
     for (int axis = 0; axis < 3; ++axis) DrawHandle(handles, axis, kScaleHandleMesh, 0.1f);
-    Matrix44 matrix;
-    matrix.CreateTransfo(handles.position, handles.rotation, 0.15f * handles.scale);
-    DrawMesh(kBoxMesh, 0, kDarkGray, 255, matrix);
+    const float size = 0.15f * handles.scale;
+    DrawMesh(kBoxMesh, kDarkGray, 255, GetPlacement(handles.position, handles.rotation, {size, size, size}));
 }
 
 void RendererEditionManager::DrawRotationTool(const Handles& handles) {
@@ -70,18 +69,18 @@ void RendererEditionManager::DrawHandle(const Handles& handles, int axis, Mesh m
     if (axis == 0) turn.SetAxisAngle({0, -1, 0}, Math::kPi / 2);
     if (axis == 1) turn.SetAxisAngle({1, 0, 0}, Math::kPi / 2);
     const float width = thickness * handles.scale;
-    Matrix44 matrix;
-    matrix.CreateTransfo(handles.position, handles.rotation * turn, {width, width, handles.scale});
+    Matrix44 placement =
+        GetPlacement(handles.position, handles.rotation * turn, {width, width, handles.scale});
 
-    constexpr Material kAxisColors[] = {kRed, kGreen, kBlue};
+    constexpr Material kTipColors[] = {kRed, kGreen, kBlue};
     const bool isSelected = handles.selectedAxis == SceneEditionManager::kAxisX + axis ||
                             handles.selectedAxis == SceneEditionManager::kAllAxes;
-    const Material color = !handles.isEnabled[axis] ? kDarkGray : isSelected ? kYellow : kAxisColors[axis];
-    DrawMesh(mesh, 0, Flat(kDarkGray), 255, matrix);
-    DrawMesh(mesh, 1, color, 255, matrix);
+    const Material color = !handles.isEnabled[axis] ? kDarkGray : isSelected ? kYellow : kTipColors[axis];
+    DrawMesh(mesh, Flat(kDarkGray), 255, placement);
+    DrawMesh(mesh, color, 255, placement, 1);
     // From afar, the shaft is thinner than a pixel.
-    matrix.Scale(0, 0, 0.7f);
-    DrawMesh(kLineMesh, 0, Flat(kDarkGray), 255, matrix);
+    placement.Scale(0, 0, 0.7f);
+    DrawMesh(kLineMesh, Flat(kDarkGray), 255, placement);
 }
 
 }  // namespace Corvane::EngineCore

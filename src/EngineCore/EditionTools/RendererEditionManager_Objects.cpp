@@ -26,16 +26,11 @@ GFXColor GetColor(const Object& object, uint32_t color) {
     return GFXColor(isSelected ? color : (color & 0xFFFFFF00) | 0x80);
 }
 
-Matrix44 GetPlacement(const Vector3& position, const Quaternion& rotation, const Vector3& scale) {
-    Matrix44 matrix;
-    matrix.CreateTransfo(position, rotation, scale);
-    return matrix;
-}
-
-Matrix44 GetPlacement(const Object& object, float scale) {
+Matrix44 GetObjectPlacement(const Object& object, float scale) {
     const Transform& transform = object.GetTransform();
-    return GetPlacement(transform.ComputeGlobalTranslation(), transform.ComputeGlobalRotation(),
-                        {scale, scale, scale});
+    Matrix44 placement;
+    placement.CreateTransfo(transform.ComputeGlobalTranslation(), transform.ComputeGlobalRotation(), scale);
+    return placement;
 }
 
 Vector3 GetGlobalPoint(const Object& object, Vector3 point) {
@@ -52,17 +47,18 @@ void RendererEditionManager::DrawObjects(Object::Type type, Call call) {
     SetupOverlayState();
     SceneObjectIterator objects(*m_scene);
     for (Object* object = objects.GetFirstObject(type); object; object = objects.GetNextObject()) {
-        if (object != m_camera && object->IsVisible() && IsInFrustum(*object)) call(*object);
+        if (object != m_scene->GetActiveCamera() && object->IsVisible() && IsInFrustum(*object))
+            call(*object);
     }
 }
 
 void RendererEditionManager::DrawCameraObjects() {
     DrawObjects(Object::kTypeCamera, [this](const Object& object) {
         const Material material = SceneEditionManager::IsObjectSelected(&object) ? Flat(kDarkGray) : kBlack;
-        const Matrix44 placement = GetPlacement(object, 0.5f);
+        const Matrix44 placement = GetObjectPlacement(object, 0.5f);
         const GFXMesh* mesh = m_meshes[kCameraMesh];
         for (uint32_t i = 0; mesh && i < mesh->GetSubsetCount(); ++i)
-            DrawMesh(kCameraMesh, i, material, GetOpacity(object), placement);
+            DrawMesh(kCameraMesh, material, GetOpacity(object), placement, i);
     });
 }
 
@@ -70,7 +66,7 @@ void RendererEditionManager::DrawHelperObjects() {
     DrawObjects(Object::kTypeDummy, [this](const Object& object) {
         const Vector3 position = object.GetTransform().ComputeGlobalTranslation();
         const float size = std::max(ComputeGlobalSize(*m_camera, position, 0.015f), 0.001f);
-        DrawMesh(kBoxMesh, 0, Flat(kYellow), GetOpacity(object), GetPlacement(object, size));
+        DrawMesh(kBoxMesh, Flat(kYellow), GetOpacity(object), GetObjectPlacement(object, size));
     });
 }
 
@@ -79,7 +75,7 @@ void RendererEditionManager::DrawGroupObjects() {
         constexpr Vector3 kRadii = {0.1f, 0.1f, 0.1f};
         const Vector3 position = object.GetTransform().ComputeGlobalTranslation();
         DrawThreeCircles(position, kRadii, Flat(kGreen), GetOpacity(object));
-        DrawMesh(kSphereMesh, 0, Flat(kGreen), kBodyOpacity, GetPlacement(position, {}, kRadii));
+        DrawMesh(kSphereMesh, Flat(kGreen), kBodyOpacity, GetPlacement(position, {}, kRadii));
     });
 }
 
@@ -93,15 +89,15 @@ void RendererEditionManager::DrawLightObjects() {
             const Vector3 position = object.GetTransform().ComputeGlobalTranslation();
             const float range = light.GetRange();
             DrawThreeCircles(position, {range, range, range}, material, opacity);
-            DrawMesh(kSphereMesh, 0, material, opacity, GetPlacement(position, {}, {0.2f, 0.2f, 0.2f}));
+            DrawMesh(kSphereMesh, material, opacity, GetPlacement(position, {}, {0.2f, 0.2f, 0.2f}));
         } else if (light.type == ObjectLightAttributes::kDirectional) {
             // An arrow to where it shines.
-            Matrix44 shaft = GetPlacement(object, 1), tip = shaft;
+            Matrix44 shaft = GetObjectPlacement(object, 1), tip = shaft;
             shaft.Scale(0.1f, 0.1f, -0.7f);
-            DrawMesh(kCylinderMesh, 0, material, opacity, shaft);
+            DrawMesh(kCylinderMesh, material, opacity, shaft);
             tip.Translate({0, 0, -0.7f});
             tip.Scale(0.2f, 0.2f, -0.3f);
-            DrawMesh(kConeMesh, 0, material, opacity, tip);
+            DrawMesh(kConeMesh, material, opacity, tip);
         }
     });
 }
@@ -114,7 +110,7 @@ void RendererEditionManager::DrawSfxObjects() {
         for (uint32_t i = 0; const GFXPolygonTrailInstance* trail = sfx.GetPolygonTrail(i); ++i) {
             const Vector3 from = GetGlobalPoint(object, trail->anchors[0]);
             const Vector3 to = GetGlobalPoint(object, trail->anchors[1]);
-            DrawMesh(kLineMesh, 0, Flat(kBlue), GetOpacity(object), GetPlacement(from, {}, to - from));
+            DrawMesh(kLineMesh, Flat(kBlue), GetOpacity(object), GetPlacement(from, {}, to - from));
         }
     });
 }
@@ -136,12 +132,12 @@ void RendererEditionManager::DrawParticleEmitter(const Object& object,
             const float width = std::min(std::tan(system->emitterParameters[0]), kWidest);
             Matrix44 placement = GetPlacement(position, rotation, {width, width, 1});
             placement.Translate({0, 0, -1});
-            DrawMesh(kConeMesh, 0, Flat(kBlue), opacity / 4, placement);
+            DrawMesh(kConeMesh, Flat(kBlue), opacity / 4, placement);
             break;
         }
         case GFXParticleSystem::kDisc:
         case GFXParticleSystem::kCircle:
-            DrawMesh(kCircleMesh, 0, Flat(kBlue), opacity, GetPlacement(position, rotation, radii));
+            DrawMesh(kCircleMesh, Flat(kBlue), opacity, GetPlacement(position, rotation, radii));
             break;
         case GFXParticleSystem::kSphere:
             DrawThreeCircles(position, radii, Flat(kBlue), opacity);
@@ -170,7 +166,7 @@ bool RendererEditionManager::DrawSensor(const Object& object, uint32_t index) {
             const Vector3 radii = Vector3(1, 1, 1) * sphere.radius;
             DrawThreeCircles(sphere.center, radii, Flat(kPurple), GetOpacity(object));
             if (isActive)
-                DrawMesh(kSphereMesh, 0, Flat(kPurple), kBodyOpacity, GetPlacement(sphere.center, {}, radii));
+                DrawMesh(kSphereMesh, Flat(kPurple), kBodyOpacity, GetPlacement(sphere.center, {}, radii));
             return true;
         }
         case kSensorShapeBox: {
@@ -183,13 +179,13 @@ bool RendererEditionManager::DrawSensor(const Object& object, uint32_t index) {
             for (int i = 0; i < 8; ++i)
                 corners[i] = placement.TransformVector34(Box::Around({}, 0.5f).GetCorner(i));
             QueryBoxEdges(corners, GetColor(object, 0xFF00FFFF));
-            if (isActive) DrawMesh(kBoxMesh, 0, Flat(kPurple), kBodyOpacity, placement);
+            if (isActive) DrawMesh(kBoxMesh, Flat(kPurple), kBodyOpacity, placement);
             return true;
         }
         case kSensorShapeCylinder: {
             const Cylinder cylinder = sensors.GetSensorCylinder();
             const Vector3 size = {cylinder.radius, cylinder.radius, transform.GetScale().z};
-            DrawMesh(kCylinderMesh, 0, Flat(kPurple), GetOpacity(object),
+            DrawMesh(kCylinderMesh, Flat(kPurple), GetOpacity(object),
                      GetPlacement(cylinder.start, transform.ComputeGlobalRotation(), size));
             return true;
         }

@@ -181,11 +181,9 @@ void RendererEditionManager::ProcessDrawQuery(const DrawQuery& query) {
         rotation = GetRotationTowards(Vector3(way).Normalize());
         size.z = way.Length();
     }
-    Matrix44 matrix;
-    matrix.CreateTransfo(place, rotation, size);
     SetupOverlayState();
     m_materials[kQueryMaterial]->emissive = query.color;
-    DrawMesh(query.mesh, 0, kQueryMaterial, query.color.GetAlpha(), matrix);
+    DrawMesh(query.mesh, kQueryMaterial, query.color.GetAlpha(), GetPlacement(place, rotation, size));
 }
 
 void RendererEditionManager::DrawQueries2D() {

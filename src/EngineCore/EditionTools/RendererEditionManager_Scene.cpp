@@ -85,11 +85,9 @@ void RendererEditionManager::DrawSectors() {
     SetupOverlayState();
     const auto drawBox = [this](const Box& box, Material material) {
         constexpr uint8_t kOpacity = 51;
-        Matrix44 placement;
-        placement.CreateTransfo(box.GetCenter(), {}, box.max - box.min);
         // It is seen from inside, too.
         m_materials[material]->SetOption(GFXMaterial::kDoubleSided, true);
-        DrawMesh(kBoxMesh, 0, material, kOpacity, placement);
+        DrawMesh(kBoxMesh, material, kOpacity, GetPlacement(box.GetCenter(), {}, box.max - box.min));
         m_materials[material]->SetOption(GFXMaterial::kDoubleSided, false);
     };
 
@@ -209,6 +207,7 @@ void RendererEditionManager::DrawRoad(const Curve3& road, float width) {
 }
 
 void RendererEditionManager::DrawObjectTags() {
+    if (!m_edition->TestDisplayFilter(SceneEditionManager::kDisplayFilterTags)) return;
     const StringHashTable<Ref<Object>>& tags = m_scene->GetObjectTags();
     for (uint32_t i = 0; i < tags.GetCount(); ++i) {
         const Object* object = tags.GetValueAt(i);
@@ -222,15 +221,12 @@ void RendererEditionManager::DrawBottomLeftAxis() {
     if (!m_edition->TestDisplayFilter(SceneEditionManager::kDisplayFilterBottomLeftAxis) ||
         !m_device.Draw2DBegin())
         return;
-    const ObjectCameraAttributes& lens = *m_camera->GetCameraAttributes();
     const Transform& eye = m_camera->GetTransform();
-    constexpr float kDistance = 35, kPlace = -0.9f;
+    constexpr float kDistance = 35;
     const Vector3 origin = eye.ComputeGlobalTranslation() + eye.GetDirection(Space::kGlobal) * kDistance;
-    const auto project = [&](const Vector3& way) -> Vector2 {
-        Vector3 place;
-        lens.ProjectPoint(place, origin + way);
-        const float scale = 1.5f * lens.GetViewExtent();
-        return {kPlace + place.x * scale, kPlace + place.y * scale};
+    const float scale = 1.5f * m_camera->GetCameraAttributes()->GetViewExtent();
+    const auto project = [&](const Vector3& way) {
+        return Project(origin + way) * scale - Vector2(0.9f, 0.9f);
     };
     for (int i = 0; i < 3; ++i) {
         Vector3 axis;

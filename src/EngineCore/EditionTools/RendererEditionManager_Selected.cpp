@@ -9,9 +9,8 @@ namespace Corvane::EngineCore {
 
 void RendererEditionManager::DrawObjectBoundingSphere(const Object& object) {
     const Sphere& sphere = object.GetBoundingSphere();
-    if (sphere.radius < Math::kEpsilon) return;
-    SetupOverlayState();
-    DrawThreeCircles(sphere.center, Vector3(1, 1, 1) * sphere.radius, Flat(kBlue), 255);
+    if (sphere.radius >= Math::kEpsilon)
+        DrawThreeCircles(sphere.center, Vector3(1, 1, 1) * sphere.radius, Flat(kBlue), 255);
 }
 
 void RendererEditionManager::DrawObjectBoundingBoxes(const Object& object) {
@@ -24,7 +23,6 @@ void RendererEditionManager::DrawObjectBoundingBoxes(const Object& object) {
 void RendererEditionManager::DrawObject3DSoundAttenuation(const Object& object) {
     const SoundController* sounds = object.GetSoundController();
     if (!sounds || !sounds->IsDistanceAttenuationEnabled()) return;
-    SetupOverlayState();
     constexpr int kStepCount = 8;
     const float reference = sounds->GetAttenuationReferenceDistance();
     const float rolloff = sounds->GetAttenuationRolloffFactor();

@@ -2,8 +2,9 @@
 
 #include <functional>
 
-#include "tests/Support/EditionTest.h"
+#include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
 #include "tests/Support/Landscape.h"
+#include "tests/Support/OverlayTest.h"
 
 namespace Corvane::EngineCore {
 
@@ -19,34 +20,18 @@ constexpr uint32_t kSeen = 0x804020FF;
 constexpr uint32_t kBlack = 0x000000FF;
 
 /// Nothing is shown but what each test asks for. A meter of the plane z = 0 has 32 pixels.
-class RendererEditionManagerTest : public Testing::EditionRenderingTest {
+class RendererEditionManagerTest : public Testing::OverlayTest {
 protected:
     void SetUp() override {
-        RenderingTest::SetUp();
+        OverlayTest::SetUp();
         if (IsSkipped()) return;
         m_overlay = static_cast<RendererEditionManager*>(m_renderer->GetOverlay());
         ASSERT_TRUE(m_overlay);
-        GetEdition().SetDisplayFilter(0);
+        m_scene->GetSettings().background.color = GFXColor(kBlack);
     }
 
-    /// Whether a colour is seen near a point of the plane z = 0.
     static bool Shows(const Picture& picture, const Vector2& point, uint32_t color = kSeen) {
-        constexpr int kReach = 2, kTolerance = 3;
-        const auto isSame = [&](uint32_t pixel) {
-            for (int shift = 8; shift < 32; shift += 8) {
-                if (std::abs(int(pixel >> shift & 0xFF) - int(color >> shift & 0xFF)) > kTolerance)
-                    return false;
-            }
-            return true;
-        };
-        const int column = Screen::kWidth / 2 + int(std::round(point.x * 32));
-        const int row = Screen::kHeight / 2 + int(std::round(point.y * 32));
-        for (int y = row - kReach; y < row + kReach; ++y) {
-            for (int x = column - kReach; x < column + kReach; ++x) {
-                if (isSame(picture.At(x, y))) return true;
-            }
-        }
-        return false;
+        return HasColor(picture, point.x, point.y, color);
     }
     /// The colour at the end of a tool's handle.
     enum Tip { kNone = 0, kGreen = 2, kRed = 4, kYellow = 6, kGray = 7 };
@@ -127,8 +112,7 @@ TEST_F(RendererEditionManagerTest, SomeQueriesShowNothing) {
 }
 
 TEST_F(RendererEditionManagerTest, ValuesAreWritten) {
-    const Ref<GFXFont> font = CreateFont();
-    GFXDevice::GetInstance()->SetDefaultFont(font);
+    ChooseFont();
     RendererEditionManager& m = *m_overlay;
     const Vector2 middle, pair(1, -2.25f);
     const Vector3 three(1, 2, 3), huge(3e38f, 3e38f, 3e38f);
@@ -153,7 +137,6 @@ TEST_F(RendererEditionManagerTest, ValuesAreWritten) {
     }
     m.QueryDraw2DValueVector3(huge, middle, kSize, kColor);
     EXPECT_FALSE(IsEmpty(Draw()));
-    GFXDevice::GetInstance()->SetDefaultFont(nullptr);
 }
 
 TEST_F(RendererEditionManagerTest, CallbacksAskForQueriesInTheirOrder) {
@@ -300,6 +283,34 @@ TEST_F(RendererEditionManagerTest, SelectedShapesShowTheirEdges) {
     edition.isSelectionGrayed = true;
     // A quarter of this grey, and the rest of what lies behind.
     expect(0x242482FF, 0x242482FF);
+}
+
+/// The same, however it is drawn.
+TEST_F(RendererEditionManagerTest, EveryPictureHasItsOverlay) {
+    ChooseFont();
+    Edition& edition = GetEdition();
+    m_camera->GetTransform().SetTranslation({1, 2, 10}, Space::kGlobal);
+    m_scene->AddObjectTag("Lamp", AddVisible(Object::kTypeLight, {2, 3, 0})->GetID());
+    edition.SelectObject(AddShape(CreateBox({1, 1, 1}), CreateMaterial(kColor), {0, 2, 0}), true);
+    edition.SetToolMode(Edition::kTranslation);
+    edition.SetDisplayFilter(0xFFFFFFFF & ~Edition::kDisplayFilterSectors);
+    const Picture picture = Draw();
+    EXPECT_TRUE(m_renderer->DrawTile(m_scene, {0, 0}, {1, 1}, true));
+    EXPECT_TRUE(Screen::IsSame(Screen::ReadPixels(), picture));
+    EXPECT_TRUE(m_renderer->DrawStereo(m_scene, 0, 10, 3, true));
+    EXPECT_TRUE(Screen::IsSame(Screen::ReadPixels(), picture));
+    constexpr int kWidth = Screen::kWidth / 2, kHeight = Screen::kHeight / 2;
+    GFXDevice::GetInstance()->GetRenderTarget()->Resize(kWidth, kHeight);
+    for (int i = 0; i < 4; ++i) {
+        const Vector2 min = {i % 2 * 0.5f, i / 2 * 0.5f};
+        EXPECT_TRUE(m_renderer->DrawTile(m_scene, min, min + Vector2(0.5f, 0.5f), true));
+        Picture part = {kWidth, kHeight, {}};
+        for (int pixel = 0; pixel < kWidth * kHeight; ++pixel)
+            part.pixels.push_back(
+                picture.At(i % 2 * kWidth + pixel % kWidth, i / 2 * kHeight + pixel / kWidth));
+        EXPECT_TRUE(Screen::IsSame(Screen::ReadPixels(0, kHeight, kWidth, kHeight), part)) << i;
+    }
+    GFXDevice::GetInstance()->GetRenderTarget()->Resize(Screen::kWidth, Screen::kHeight);
 }
 
 TEST_F(RendererEditionManagerTest, DisplayModesLeaveOutMaterials) {

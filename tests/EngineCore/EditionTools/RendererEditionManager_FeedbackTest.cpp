@@ -23,8 +23,7 @@ TEST_F(RendererEditionManagerFeedbackTest, SelectionRectangleIsDrawnFromAnyCorne
 }
 
 TEST_F(RendererEditionManagerFeedbackTest, ToolsShowWhatTheyDo) {
-    const Ref<GFXFont> font = CreateFont();
-    GFXDevice::GetInstance()->SetDefaultFont(font);
+    ChooseFont();
     Edition& edition = GetEdition();
     edition.infoBoxText = "x";
     EXPECT_EQ(DrawExtent(), Extent(-3.75f, -3, 3.75f, -2.25f));

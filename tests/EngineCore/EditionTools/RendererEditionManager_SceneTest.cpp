@@ -73,6 +73,22 @@ TEST_F(RendererEditionManagerSceneTest, NavigationNodesTellWhatTheyAre) {
     for (const auto& [x, z, color] : nodes) EXPECT_TRUE(HasColor(picture, x, -z, color)) << x << ", " << z;
 }
 
+TEST_F(RendererEditionManagerSceneTest, NodesLeaveSelectedFacesBehindWhatHidesThem) {
+    constexpr uint32_t kWall = 0x208020FF;
+    Object* shape = AddShape(CreateBox({1, 1, 1}), CreateMaterial(GFXColor(0x000000FF)), {0, 0, -2});
+    AddShape(CreateBox({3, 3, 1}), CreateMaterial(GFXColor(0x104010FF)), {0, 0, 0});
+    GetEdition().SelectObject(shape, true);
+    GetEdition().SetSelectionFilter(Edition::kSelectFaces);
+    GetEdition().picked.object = shape;
+    GetEdition().picked.meshSubset = 0;
+    for (uint32_t face = 0; face < 12; ++face) GetEdition().ToggleObjectFaceSelection(0, face);
+    Testing::LoadNodes(*m_scene->GetNavigationManager(), {{4, 0, 0}});
+    for (const uint32_t filter : {0u, uint32_t(Edition::kDisplayFilterNavigation)}) {
+        GetEdition().SetDisplayFilter(filter);
+        EXPECT_TRUE(HasColor(Draw(), 0.2f, 0.1f, kWall)) << filter;
+    }
+}
+
 TEST_F(RendererEditionManagerSceneTest, PathsLeadAlongTheirNodesWhileTheseAreThere) {
     LookAtGround();
     SceneNavigationManager& mesh = *m_scene->GetNavigationManager();
@@ -175,16 +191,20 @@ TEST_F(RendererEditionManagerSceneTest, RoadsAreAsWideAsTheyAre) {
 }
 
 TEST_F(RendererEditionManagerSceneTest, TagsStandAtTheirObjects) {
-    const Ref<GFXFont> font = CreateFont();
-    GFXDevice::GetInstance()->SetDefaultFont(font);
+    ChooseFont();
     GetEdition().SetDisplayFilter(Edition::kDisplayFilterTags | Edition::kDisplayFilterLights);
     m_scene->AddObjectTag("Hidden", AddVisible(Object::kTypeSensor, {-2, -1, 0})->GetID());
     m_scene->AddObjectTag("Behind", AddVisible(Object::kTypeLight, {0, 0, 20})->GetID());
     EXPECT_EQ(DrawExtent(), Extent());
     m_scene->AddObjectTag("Lamp", AddVisible(Object::kTypeLight, {2, 1, 0})->GetID());
-    const Extent extent = DrawExtent();
-    EXPECT_NEAR((extent.left + extent.right) / 2, 2, 0.1f);
-    EXPECT_NEAR((extent.bottom + extent.top) / 2, 1, 0.1f);
+    for (const int rotation : {0, 180}) {
+        GFXDevice::GetInstance()->SetViewportRotation(rotation);
+        const Extent extent = DrawExtent();
+        const float side = rotation ? -1 : 1;
+        EXPECT_NEAR((extent.left + extent.right) / 2, 2 * side, 0.1f);
+        EXPECT_NEAR((extent.bottom + extent.top) / 2, 1 * side, 0.1f);
+    }
+    GFXDevice::GetInstance()->SetViewportRotation(0);
 }
 
 }  // namespace Corvane::EngineCore

@@ -96,8 +96,7 @@ TEST_F(RendererEditionManagerSelectedTest, ShowsHowFarSoundsAreHeard) {
 }
 
 TEST_F(RendererEditionManagerSelectedTest, ShowsSkeletons) {
-    const Ref<GFXFont> font = CreateFont();
-    GFXDevice::GetInstance()->SetDefaultFont(font);
+    ChooseFont();
     GFXSkeleton* skeleton;
     GFXSkeleton::Create(&skeleton);
     const auto hold = Ref<GFXSkeleton>::Adopt(skeleton);

@@ -57,7 +57,6 @@ bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::
 
     if (isOnScreen) m_backdrop.DrawPicture(view);
     SetupMatrices(*lens, nullptr);
-    if (isOnScreen && m_isInterlaced) SetupStencil();
     if (!surroundings || surroundings->hasSky) m_backdrop.DrawSkyBox(view);
     if (surroundings) SetupMatrices(*lens, &surroundings->clipPlane);
     if (isOnScreen && HasOverlay()) m_overlay->DrawGrid(scene);

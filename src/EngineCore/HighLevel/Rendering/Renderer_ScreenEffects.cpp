@@ -68,16 +68,12 @@ void AddSceneEffects(const SceneSettings& scene, Settings& settings) {
 
 void Renderer::BeginScreenEffects(const RendererView& view) {
     Settings settings;
-    // They would cover the lines of the other eye.
-    if (!m_isInterlaced) {
-        AddSceneEffects(view.GetSettings(), settings);
-        if (m_isPiece) {
-            // What spreads would stop at the edge.
-            settings.bloom = {};
-        } else {
-            AddLensEffects(view.GetLens(), m_eye, settings);
-        }
-    }
+    AddSceneEffects(view.GetSettings(), settings);
+    // What spreads would stop at the edge of a piece, and mix the lines of two eyes.
+    if (m_isPiece || m_isInterlaced)
+        settings.bloom = {};
+    else
+        AddLensEffects(view.GetLens(), m_eye, settings);
     // They would leave the target without the depths that hide parts of the overlay.
     if (HasOverlay()) {
         settings.depthBlur = {};

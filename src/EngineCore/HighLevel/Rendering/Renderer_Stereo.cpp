@@ -45,6 +45,7 @@ bool Renderer::DrawStereo(Scene* scene, float eyeDistance, float focalDistance, 
             target->viewportScale = {0.5f, 1};
         }
         moveEye(m_eye == 0 ? -eyeDistance / 2 : eyeDistance / 2);
+        SetupStencil();
         succeeded &= DrawFrame(scene, clear && m_eye == 0);
     }
     EmptyQueries();
@@ -54,6 +55,7 @@ bool Renderer::DrawStereo(Scene* scene, float eyeDistance, float focalDistance, 
     moveEye(0);
     m_stereoAspect = 1;
     m_isInterlaced = false;
+    SetupStencil();
     target->viewportOffset = offset;
     target->viewportScale = scale;
     // The game looks through the middle again.

@@ -483,6 +483,25 @@ TEST_F(RendererTest, DrawsForTwoEyes) {
     }
 }
 
+/// What is seen through would show it if it were drawn for both.
+TEST_F(RendererTest, EyesThatShareTheScreenKeepToTheirOwnLines) {
+    Object* object = AddShape(CreateBox({1, 1, 1}), CreateMaterial(kRed), {0, 2, 0});
+    GFXCurve* curve = object->GetShapeAttributes()->AddCurve();
+    for (float x : {-0.1f, 0.1f}) curve->curve.AddPoint({x, -4, 0});
+    curve->startColor = curve->endColor = GFXColor(0xFFFFFF80);
+    const Ref<GFXTexture> texture = GFXTexture::CreateTemporary();
+    constexpr uint8_t kTexels[] = {10, 40, 90};
+    texture->CreateColor24(1, 1, GFXTexture::kStatic, kTexels);
+    m_scene->GetSettings().background.texture = texture;
+    m_scene->GetSettings().monochrome = {.master = 1, .red = 1, .green = 1, .blue = 1};
+    m_renderer->SetFade(GFXColor(0x00FF00FF), 0.5f);
+    const Picture picture = Draw();
+    for (const uint8_t mode : {3, 4}) {
+        EXPECT_TRUE(m_renderer->DrawStereo(m_scene, 0, 10, mode, true));
+        EXPECT_TRUE(Screen::IsSame(Screen::ReadPixels(), picture)) << int(mode);
+    }
+}
+
 TEST_F(RendererTest, LaysMaskAndFadeOverEverything) {
     m_scene->GetSettings().background.color = GFXColor(0x00FF00FF);
     m_renderer->SetMask(Renderer::kBarsAboveAndBelow);

@@ -214,7 +214,7 @@ public:
     void DrawCurveEnd();
     /// The opacity comes on top of that of the curve's colours.
     void DrawCurve(const GFXCurve& curve, bool additive, float opacity);
-    /// All at once, in the space of the model. They hide nothing, and are hidden only if `testsDepth`.
+    /// All at once, in the space of the model. They hide others, and are hidden, only if `testsDepth`.
     bool DrawLines(std::span<const GFXLine> lines, bool testsDepth);
     /// The ground of an editor: lines to all sides of the model's origin, every tenth in the major colour.
     /// With axes, the positive X, Y and Z are red, green and blue.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 namespace Corvane::EngineCore {
 
@@ -90,7 +91,7 @@ uint32_t GFXDeviceContext::GetFragmentProgramSamplerSemanticFromName(const char*
 }
 
 GFXDeviceContext::GFXDeviceContext(GFXDevice& device, uint16_t width, uint16_t height)
-    : width(width), height(height), m_device(device) {
+    : width(width), height(height), m_device(device), m_states() {
     Reset();
 }
 
@@ -126,8 +127,12 @@ void GFXDeviceContext::Reset() {
     EnableStreams(0);
     ForgetStreams();
 
+    // A stencil test keeps the pictures of two eyes apart, whatever each is put together from.
+    uint32_t stencil[kStencilDepthFail - kStencilTest + 1];
+    std::copy_n(&m_states[kStencilTest], std::size(stencil), stencil);
     std::fill_n(m_states, kRenderStateCount, 0);
     for (const InitialState& initial : kInitialStates) m_states[initial.state] = initial.value;
+    if (stencil[0]) std::copy_n(stencil, std::size(stencil), &m_states[kStencilTest]);
     material = MaterialColors();
     for (Stage& stage : stages) {
         // The matrices count only where a program asks for them, and then they are written before.

@@ -197,7 +197,7 @@ public:
     /// Null makes none current.
     static void SetCurrent(GFXDeviceContext* context);
 
-    /// Everything to its initial value. The next `ApplyChanges` sends every state.
+    /// Everything to its initial value, but a stencil test that is on. `ApplyChanges` then sends every state.
     void Reset();
     void ApplyChanges();
 

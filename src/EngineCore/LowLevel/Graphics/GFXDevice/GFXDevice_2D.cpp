@@ -237,6 +237,8 @@ bool GFXDevice::PrepareStencilForStereoRendering(bool horizontal) {
             for (const Vector2& point : {min, {max.x, min.y}, max, {min.x, max.y}})
                 *corner++ = {{point.x, point.y, 0}, 0, {0, 0}};
         }
+        m_canvas.Draw();
+        context.SetRenderState(GFXDeviceContext::kStencilTest, 0);
     }
     Draw2DEnd();
     return isReady;

@@ -1,6 +1,7 @@
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXLine.h"
 
@@ -14,7 +15,7 @@ bool GFXDevice::DrawLines(std::span<const GFXLine> lines, bool testsDepth) {
         *vertex++ = {line.from, color};
         *vertex++ = {line.to, color};
     }
-    SetDepthBufferAccess(testsDepth, false);
+    SetDepthBufferAccess(testsDepth, testsDepth);
     SetPrimitiveType(kLineList);
     EndLines(*GFXDeviceContext::GetCurrent());
     DrawCurveEnd();
@@ -25,34 +26,25 @@ bool GFXDevice::DrawGrid(float cellSize, uint32_t cellCount, GFXColor minorColor
                          bool showAxes) {
     constexpr uint32_t kMaxCells = 0xFFFF;
     cellCount = std::min(cellCount, kMaxCells);
-    const bool isBegun = DrawCurveBegin();
-    LineVertex* vertex = isBegun ? BeginLines(8 * cellCount + 10) : nullptr;
-    if (!vertex) return false;
     const float end = cellSize * float(cellCount);
-    const auto addLine = [&](const Vector3& from, const Vector3& to, GFXColor color) {
-        *vertex++ = {from, GFX2DCanvas::PackColor(color)};
-        *vertex++ = {to, GFX2DCanvas::PackColor(color)};
-    };
+    std::vector<GFXLine> lines;
     // The major lines lie over the others.
     for (const bool isMajor : {false, true}) {
+        const GFXColor color = isMajor ? majorColor : minorColor;
         for (uint32_t i = 1; i <= cellCount; ++i) {
             if ((i % 10 == 0) != isMajor) continue;
             for (const float place : {cellSize * float(i), -cellSize * float(i)}) {
-                addLine({-end, 0, place}, {end, 0, place}, isMajor ? majorColor : minorColor);
-                addLine({place, 0, -end}, {place, 0, end}, isMajor ? majorColor : minorColor);
+                lines.push_back({{-end, 0, place}, {end, 0, place}, color});
+                lines.push_back({{place, 0, -end}, {place, 0, end}, color});
             }
         }
     }
-    addLine({}, {-end, 0, 0}, majorColor);
-    addLine({}, {0, 0, -end}, majorColor);
-    addLine({}, {end, 0, 0}, showAxes ? GFXColor(0xFF0000FF) : majorColor);
-    addLine({}, {0, 0, end}, showAxes ? GFXColor(0x0000FFFF) : majorColor);
-    addLine({}, {0, showAxes ? end : 0, 0}, showAxes ? GFXColor(0x00FF00FF) : GFXColor());
-    SetDepthBufferAccess(true, true);
-    SetPrimitiveType(kLineList);
-    EndLines(*GFXDeviceContext::GetCurrent());
-    DrawCurveEnd();
-    return true;
+    lines.push_back({{}, {-end, 0, 0}, majorColor});
+    lines.push_back({{}, {0, 0, -end}, majorColor});
+    lines.push_back({{}, {end, 0, 0}, showAxes ? GFXColor(0xFF0000FF) : majorColor});
+    lines.push_back({{}, {0, 0, end}, showAxes ? GFXColor(0x0000FFFF) : majorColor});
+    if (showAxes) lines.push_back({{}, {0, end, 0}, GFXColor(0x00FF00FF)});
+    return DrawLines(lines, true);
 }
 
 }  // namespace Corvane::EngineCore
