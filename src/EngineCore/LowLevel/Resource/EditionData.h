@@ -77,7 +77,8 @@ private:
     bool Set(const String& key, const T& value) {
         Entry* entry = m_entries.Get(key);
         if (!entry) return false;
-        entry->emplace<T>(value);
+        // It may be the entry's own.
+        *entry = Entry(std::in_place_type<T>, value);
         m_modified = true;
         return true;
     }
