@@ -77,13 +77,17 @@ void RendererHUDManager::DrawTreeElement(HUDElement& element, const Vector2& cen
     const Vector2 middle = center + element.GetCenter() * halfSize;
     const Vector2 reach = element.GetPlacedSize() * halfSize * 0.5f;
     const Placement placement = {element, middle - reach, middle + reach, opacity};
-    // What a game moves off the screen takes its children along, wherever they are.
-    if (placement.max.x < -1 || placement.min.x > 1 || placement.max.y < -1 || placement.min.y > 1) return;
+    const bool isAway =
+        placement.max.x < -1 || placement.min.x > 1 || placement.max.y < -1 || placement.min.y > 1;
+    // Turned, it may still reach the screen.
+    if (isAway && element.rotation == 0) return;
 
     DrawBackground(placement);
     if (element.GetType() == HUDElement::kTypeSlider) DrawBorder(placement);
     DrawContent(placement);
     if (element.GetType() != HUDElement::kTypeSlider) DrawBorder(placement);
+    // What a game moves off the screen takes its children along, wherever they are.
+    if (isAway) return;
     for (HUDElement* child : element.GetChildren()) DrawTreeElement(*child, middle, reach, opacity);
 }
 

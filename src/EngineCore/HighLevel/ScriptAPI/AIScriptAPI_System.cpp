@@ -25,16 +25,14 @@ bool GetGPUCapability(uint32_t capability) {
     const GFXCapabilities& gpu = GFXDevice::GetInstance()->GetCapabilities();
     const bool hasScreenEffects = gpu.renderToTexture && gpu.fragmentPrograms;
     const bool kAnswers[] = {
-        gpu.hardwareRendering,
-        gpu.vertexPrograms,
-        gpu.fragmentPrograms,
+        gpu.hardwareRendering, gpu.vertexPrograms, gpu.fragmentPrograms,
         hasScreenEffects,  // bloom
         hasScreenEffects,  // monochrome
         gpu.renderToTexture,
         hasScreenEffects,  // motion blur
         hasScreenEffects,  // depth blur
         hasScreenEffects,  // distortion
-        false,             // This back end counts no hidden pixels.
+        gpu.occlusionQueries,
         hasScreenEffects,  // contrast
         hasScreenEffects,  // velocity blur
     };

@@ -87,6 +87,22 @@ bool GFXMesh::SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits) const
     return hits.GetCount() > oldCount;
 }
 
+bool GFXMesh::SearchIntersectingTriangles(const Box& box, Array<Vector3>& triangles) const {
+    const uint32_t oldCount = triangles.GetCount();
+    for (const auto& subset : m_subsets) {
+        Array<uint32_t> corners;
+        if (!box.Intersect(subset->GetBoundingBox()) || !subset->GetTriangles(corners)) continue;
+        for (uint32_t i = 0; i < corners.GetCount(); i += 3) {
+            Vector3 points[3];
+            for (uint32_t k = 0; k < 3; ++k)
+                points[k] = subset->GetVB()->Get<Vector3>(VB::kPosition, corners[i + k]);
+            if (!box.Intersect(points[0], points[1], points[2])) continue;
+            for (const Vector3& point : points) triangles.Add(point);
+        }
+    }
+    return triangles.GetCount() > oldCount;
+}
+
 void GFXMesh::Optimize() {
     for (const auto& subset : m_subsets) {
         if (!subset->GetVB()) continue;

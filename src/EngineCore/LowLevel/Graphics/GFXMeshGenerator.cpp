@@ -262,4 +262,56 @@ bool GFXMeshGenerator::GenerateCameraGizmo(GFXMesh* mesh) {
     return shape.MakeSolidSubset(mesh->CreateSubset(), kConeSmoothAngle);
 }
 
+bool GFXMeshGenerator::GenerateQuad(GFXMesh* mesh) {
+    return GeneratePlane(mesh->CreateSubset(), {}, kX, kY, 1, 1, 1);
+}
+
+bool GFXMeshGenerator::GeneratePerspectiveCorrectionPlane(GFXMesh* mesh) {
+    constexpr int kCells = 16;
+    const auto getVertex = [](int column, int row) -> Shape::Vertex {
+        const auto getPlace = [](int line) {
+            const float place = float(line - kCells / 2);
+            return place + std::sin(2 * Math::kPi * place / kCells);
+        };
+        return {{getPlace(column), getPlace(row), 0}, {float(column) / kCells, 1 - float(row) / kCells}};
+    };
+    Shape shape;
+    for (int x = 0; x < kCells; ++x) {
+        for (int y = 0; y < kCells; ++y)
+            shape.AddQuad(getVertex(x + 1, y + 1), getVertex(x, y + 1), getVertex(x, y), getVertex(x + 1, y));
+    }
+    return shape.MakeSolidSubset(mesh->CreateSubset());
+}
+
+bool GFXMeshGenerator::GenerateHeightMap(GFXMesh* mesh, const Vector3& scale, uint32_t width, uint32_t depth,
+                                         const uint8_t* heights, uint32_t tileSize) {
+    if (!mesh || !heights || width == 0 || depth == 0 || tileSize == 0) return false;
+    const auto getHeight = [&](uint32_t x, uint32_t z) -> float {
+        return heights[size_t(std::min(z, depth - 1)) * width + std::min(x, width - 1)];
+    };
+    // Corners lie between four samples, those on the border between fewer.
+    const auto getPoint = [&](uint32_t x, uint32_t z) {
+        const uint32_t left = std::max(x, 1u) - 1, back = std::max(z, 1u) - 1;
+        const float sum = getHeight(left, back) + getHeight(x, back) + getHeight(left, z) + getHeight(x, z);
+        return Vector3(float(x) - float(width) / 2, sum / 4, float(z) - float(depth) / 2) * scale;
+    };
+    const float share = 1 / float(tileSize);
+    for (uint32_t tileX = 0; tileX < width; tileX += std::min(tileSize, width - tileX)) {
+        for (uint32_t tileZ = 0; tileZ < depth; tileZ += std::min(tileSize, depth - tileZ)) {
+            const auto getVertex = [&](uint32_t x, uint32_t z) -> Shape::Vertex {
+                return {getPoint(x, z), Vector2(float(z - tileZ), float(x - tileX)) * share};
+            };
+            Shape shape;
+            for (uint32_t x = tileX; x < width && x - tileX < tileSize; ++x) {
+                for (uint32_t z = tileZ; z < depth && z - tileZ < tileSize; ++z)
+                    shape.AddQuad(getVertex(x, z), getVertex(x, z + 1), getVertex(x + 1, z + 1),
+                                  getVertex(x + 1, z));
+            }
+            if (!shape.MakeSolidSubset(mesh->CreateSubset(), Math::kPi)) return false;
+        }
+    }
+    mesh->ComputeBoundingVolumes();
+    return true;
+}
+
 }  // namespace Corvane::EngineCore

@@ -44,6 +44,14 @@ public:
     static bool GenerateVRCube(GFXMesh* mesh, const Vector3& size);
     /// Appends a small film camera.
     static bool GenerateCameraGizmo(GFXMesh* mesh);
+    /// Appends a square of size 1 in the x-y plane around the origin.
+    static bool GenerateQuad(GFXMesh* mesh);
+    /// Appends a square from -8 to 8 in the x-y plane, whose cells are widest in its middle.
+    static bool GeneratePerspectiveCorrectionPlane(GFXMesh* mesh);
+    /// Appends a landscape around the origin, from rows of heights along x: a cell for each, with a subset
+    /// for every `tileSize` cells in both directions, which has the whole texture.
+    static bool GenerateHeightMap(GFXMesh* mesh, const Vector3& scale, uint32_t width, uint32_t depth,
+                                  const uint8_t* heights, uint32_t tileSize);
 };
 
 }  // namespace Corvane::EngineCore

@@ -86,7 +86,7 @@ public:
     void ComputeInfluencingJointsIndices(const GFXSkeleton* skeleton);
     void RemoveUnusedInfluencingJoints();
 
-    // Normals, and tangents for normal maps. False for subsets that can't have them.
+    // Normals, texture coordinates, and tangents for normal maps. False for subsets that can't have them.
 
     /// Each triangle gets the normal of its plane.
     bool ComputeNormals();
@@ -96,6 +96,9 @@ public:
     bool AverageNormals();
     /// The same, but edges that are sharper than an angle in radians stay sharp.
     bool SmoothNormals(float angle);
+    /// Lays the texture, which repeats itself, on each triangle from the side that its normals face most.
+    /// `scale` is how often it does so in one unit.
+    bool ComputeTexCoordsCubic(float scale);
     bool BuildTangentSpace();
     void RemoveTangentSpace() { m_tangentVB = nullptr; }
 

@@ -94,6 +94,29 @@ bool GFXMeshSubset::SmoothNormals(float angle) {
     return true;
 }
 
+bool GFXMeshSubset::ComputeTexCoordsCubic(float scale) {
+    Array<uint32_t> corners;
+    if (!HasNormals() || !m_vb->Has(VB::kTexCoord0) || !GetTriangles(corners)) return false;
+    const bool hadIB = m_ib;
+    RemoveIB();
+    if (!m_vb->Lock(VB::kReadWrite)) return false;
+    for (uint32_t corner = 0; corner + 2 < m_vb->GetCount(); corner += 3) {
+        Vector3 facing;
+        for (uint32_t i = 0; i < 3; ++i) facing += m_vb->Get<Vector3>(VB::kNormal, corner + i);
+        const float x = std::abs(facing.x), y = std::abs(facing.y), z = std::abs(facing.z);
+        const int u = x > y && x > z ? 1 : 0, v = u == 0 && y <= z ? 1 : 2;
+        for (uint32_t i = corner; i < corner + 3; ++i) {
+            const Vector3& position = m_vb->Get<Vector3>(VB::kPosition, i);
+            m_vb->GetLocked<Vector2>(VB::kTexCoord0, i) = Vector2(position[u], position[v]) * scale;
+        }
+    }
+    m_vb->Unlock();
+    // They followed the old coordinates.
+    RemoveTangentSpace();
+    if (hadIB && BuildIB()) OptimizeIB();
+    return true;
+}
+
 bool GFXMeshSubset::BuildTangentSpace() {
     RemoveTangentSpace();
     Array<uint32_t> corners;

@@ -198,6 +198,11 @@ TEST_F(RendererHUDManagerTest, HiddenComponentsHideTheirChildren) {
     parent->position = {-1, 0};
     child->position = {2, 0};
     EXPECT_EQ(At(Draw(), 0, 0), 0xFFFFFFFFu);
+    // What is turned is seen as far as it reaches.
+    HUDElement* turned = AddElement(Type::kTypeContainer, {1.2f, -0.8f}, {0.2f, 2});
+    turned->rotation = Math::kPi / 2;
+    EXPECT_EQ(At(Draw(), 0.8f, -0.8f), 0xFFFFFFFFu);
+    EXPECT_EQ(m_tree->FindUnderCoordElement({0.8f, -0.8f}), turned);
 }
 
 TEST_F(RendererHUDManagerTest, ProgressGrowsInItsDirection) {

@@ -115,6 +115,43 @@ TEST_F(GFXMeshGeneratorTest, TheSkyIsSeenFromInside) {
     }
 }
 
+TEST_F(GFXMeshGeneratorTest, HeightsBecomeALandscapeInTiles) {
+    // Three along x, four along z.
+    const uint8_t heights[] = {0, 0, 0, 0, 40, 0, 0, 0, 0, 0, 0, 80};
+    // Each is the mean of what lies around it.
+    const float corners[5][4] = {{0, 0, 0, 0}, {0, 1, 1, 0}, {0, 1, 1, 0}, {0, 0, 2, 4}, {0, 0, 4, 8}};
+    const Ref<GFXMesh> mesh = CreateMesh();
+    ASSERT_TRUE(Generator::GenerateHeightMap(mesh, {2, 0.1f, 1}, 3, 4, heights, 2));
+    ASSERT_EQ(mesh->GetSubsetCount(), 4u);
+    const uint32_t cellCounts[] = {4, 4, 2, 2};
+    for (uint32_t i = 0; i < 4; ++i) {
+        const GFXMeshSubset& subset = *mesh->GetSubset(i);
+        EXPECT_EQ(subset.GetIB()->GetCount(), cellCounts[i] * 6) << i;
+        for (uint32_t k = 0; k < subset.GetVB()->GetCount(); ++k) {
+            EXPECT_GT(subset.GetVB()->Get<Vector3>(VB::kNormal, k).y, 0);
+            const Vector3& p = subset.GetVB()->Get<Vector3>(VB::kPosition, k);
+            EXPECT_FLOAT_EQ(p.y, corners[int(p.z + 2)][int((p.x + 3) / 2)]) << p.x << ", " << p.z;
+        }
+    }
+    EXPECT_EQ(mesh->GetBoundingBox().min, Vector3(-3, 0, -2));
+    EXPECT_EQ(mesh->GetBoundingBox().max, Vector3(3, 8, 2));
+    EXPECT_FALSE(Generator::GenerateHeightMap(mesh, {1, 1, 1}, 3, 4, heights, 0));
+}
+
+TEST_F(GFXMeshGeneratorTest, SquaresAreSeenFromTheFront) {
+    const Ref<GFXMesh> mesh = CreateMesh();
+    ASSERT_TRUE(Generator::GenerateQuad(mesh));
+    ASSERT_TRUE(Generator::GeneratePerspectiveCorrectionPlane(mesh));
+    const float reaches[] = {0.5f, 8};
+    for (uint32_t i = 0; i < 2; ++i) {
+        const GFXMeshSubset& subset = *mesh->GetSubset(i);
+        EXPECT_TRUE(Testing::IsNear(subset.GetBoundingBox().max, {reaches[i], reaches[i], 0}, 0.01f));
+        EXPECT_TRUE(Testing::IsNear(subset.GetBoundingBox().min, {-reaches[i], -reaches[i], 0}, 0.01f));
+        for (uint32_t k = 0; k < subset.GetVB()->GetCount(); ++k)
+            EXPECT_TRUE(Testing::IsNear(subset.GetVB()->Get<Vector3>(VB::kNormal, k), {0, 0, 1}, 0.01f));
+    }
+}
+
 TEST_F(GFXMeshGeneratorTest, FailsWithoutRoom) {
     GFXMeshSubset subset;
     EXPECT_FALSE(Generator::GenerateSphere(&subset, {}, 1, 0));

@@ -234,6 +234,24 @@ TEST_F(GFXMeshSubsetTest, TangentsFollowTheTexture) {
     EXPECT_FALSE(subset.BuildTangentSpace());
 }
 
+TEST_F(GFXMeshSubsetTest, TexturesLieOnTheSidesOfABox) {
+    GFXMeshGenerator::GenerateBox(&subset, {2, 4, 6}, {1, 2, 3});
+    ASSERT_TRUE(subset.BuildTangentSpace());
+    ASSERT_TRUE(subset.ComputeTexCoordsCubic(2));
+    EXPECT_EQ(subset.GetTangentVB(), nullptr) << "they were for other coordinates";
+    ASSERT_EQ(subset.GetVB()->GetCount(), 24u);
+    for (uint32_t i = 0; i < 24; ++i) {
+        const Vector3 p = subset.GetVB()->Get<Vector3>(VB::kPosition, i) * 2;
+        const Vector3& normal = GetNormal(i);
+        const Vector2 expected = normal.x != 0   ? Vector2(p.y, p.z)
+                                 : normal.y != 0 ? Vector2(p.x, p.z)
+                                                 : Vector2(p.x, p.y);
+        EXPECT_EQ(subset.GetVB()->Get<Vector2>(VB::kTexCoord0, i), expected) << i;
+    }
+    subset.SetVB(MakeVB({kO, kX, kY}, VB::kPC));
+    EXPECT_FALSE(subset.ComputeTexCoordsCubic(1));
+}
+
 TEST_F(GFXMeshSubsetTest, ForgetsJointsThatPullAtNothing) {
     subset.SetVB(MakeVB({kO, kX}, VB::kPNTW));
     const uint8_t weights[2][4] = {{200, 55, 0, 0}, {255, 0, 0, 0}},

@@ -68,6 +68,22 @@ TEST_F(GFXMeshTest, RaysHitTheFrontsOfTriangles) {
     EXPECT_EQ(hits.GetCount(), 2u);
 }
 
+TEST_F(GFXMeshTest, BoxesMeetTriangles) {
+    const Ref<GFXMesh> mesh = CreateMesh();
+    GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {2, 2, 2}, {0, 0, 0});
+    GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {2, 2, 2}, {5, 0, 0});
+    mesh->ComputeBoundingVolumes();
+    Array<Vector3> triangles;
+    EXPECT_FALSE(mesh->SearchIntersectingTriangles({{-0.5f, -0.5f, -0.5f}, {0.5f, 0.5f, 0.5f}}, triangles));
+    // Across the diagonal of a side.
+    EXPECT_TRUE(mesh->SearchIntersectingTriangles({{-0.5f, 0.5f, -0.5f}, {0.5f, 1.5f, 0.5f}}, triangles));
+    ASSERT_EQ(triangles.GetCount(), 6u);
+    for (const Vector3& corner : triangles) {
+        EXPECT_EQ(corner.y, 1);
+        EXPECT_EQ(std::abs(corner.x), 1);
+    }
+}
+
 TEST_F(GFXMeshTest, SurvivesItsFile) {
     {
         const Ref<GFXMesh> mesh = CreateMesh();
