@@ -143,8 +143,9 @@ SNDDevice::Channel SNDDevice::PlayMusic(const SNDMusic* music, float volume, con
     return Play(music->CreateSource(), music, volume, true, {});
 }
 
-SNDDevice::Channel SNDDevice::PlaySource(std::unique_ptr<SNDSource> source, float volume) {
-    return Play(std::move(source), nullptr, volume, false, {});
+SNDDevice::Channel SNDDevice::PlaySource(std::unique_ptr<SNDSource> source, float volume,
+                                         const SNDChannel::Placement& placement) {
+    return Play(std::move(source), nullptr, volume, false, placement);
 }
 
 SNDDevice::Channel SNDDevice::Play(std::unique_ptr<SNDSource> source, const Resource* resource, float volume,

@@ -54,7 +54,8 @@ public:
     Channel PlayMusic(const SNDMusic* music, float volume, const Channel& previous = nullptr);
     /// What is no resource: a film's sound, a voice. It is as loud as sounds are, but takes none of their
     /// channels.
-    Channel PlaySource(std::unique_ptr<SNDSource> source, float volume);
+    Channel PlaySource(std::unique_ptr<SNDSource> source, float volume,
+                       const SNDChannel::Placement& placement = {});
 
     /// The resource goes.
     void StopChannelsOf(const Resource* resource);

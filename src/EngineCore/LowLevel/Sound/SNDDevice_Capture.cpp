@@ -17,6 +17,7 @@ bool SNDDevice::EnableAudioCapture(bool enable) {
     StopRecording();
     m_capture.Close();
     m_activityLevel = 0;
+    if (m_spectrum) m_spectrum.reset(new SNDSpectrum);
     return wasWanted;
 }
 

@@ -29,8 +29,7 @@ void SNDVoice::Play(std::span<const uint8_t> message, uint32_t frequency) {
     // A paused game has no frames, but others go on talking.
     SNDDevice::GetInstance()->Update();
     m_queue = std::make_shared<SNDVoiceQueue>(frequency, samples);
-    m_channel = SNDDevice::GetInstance()->PlaySource(std::make_unique<VoiceSource>(m_queue), 1);
-    SetPlacement(m_placement);
+    m_channel = SNDDevice::GetInstance()->PlaySource(std::make_unique<VoiceSource>(m_queue), 1, m_placement);
 }
 
 void SNDVoice::SetPlacement(const SNDChannel::Placement& placement) {

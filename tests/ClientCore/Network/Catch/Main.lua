@@ -1,5 +1,5 @@
--- Players on one device throw balls. The first one holds the session, and the others join it. The folder of the pack is
--- named after the port.
+-- Players on one device throw balls and talk to each other. The first one holds the session, and the others join it. The
+-- folder of the pack is named after the port.
 
 bThrown = false
 
@@ -53,8 +53,12 @@ end
 
 function Main.onUserEnterSession ( nUser )
     log.message ( "Here is ", nUser )
+    microphone.enable ( true )
+    microphone.startDiffusion ( )
+    microphone.addUserToDiffusionList ( nUser )
 end
 
 function Main.onUserLeaveSession ( nUser )
     log.message ( "Gone is ", nUser )
+    microphone.removeUserFromDiffusionList ( nUser )
 end

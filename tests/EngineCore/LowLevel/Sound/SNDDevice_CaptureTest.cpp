@@ -100,6 +100,18 @@ TEST_F(SNDDevice_CaptureTest, HearsNothingWithoutAMicrophone) {
     EXPECT_FALSE(device.StartRecordingAsMusic("Voice") || device.StartRecordingAsStream());
 }
 
+TEST_F(SNDDevice_CaptureTest, ShowsNothingWhenItIsOff) {
+    SetMicrophone(Tone(441), 11025, 2);
+    ASSERT_TRUE(device.EnableAudioCapture(true) && device.EnableAudioCaptureSpectrumAnalyzer(true));
+    WaitForMicrophone(true, [this] { device.Update(); });
+    // Of 512 tones, the 41st; two make a level, and the first two none.
+    constexpr uint32_t kLevel = 19;
+    EXPECT_GT(device.GetAudioCaptureSpectrumLevelAt(kLevel), 1);
+    ASSERT_TRUE(device.EnableAudioCapture(false));
+    EXPECT_EQ(device.GetAudioCaptureActivityLevel(), 0);
+    EXPECT_EQ(device.GetAudioCaptureSpectrumLevelAt(kLevel), 0);
+}
+
 TEST_F(SNDDevice_CaptureTest, OtherPlayersCanHearIt) {
     SetMicrophone(Tone(441), 11025, 2);
     ASSERT_TRUE(device.EnableAudioCapture(true) && device.StartRecordingAsStream());
