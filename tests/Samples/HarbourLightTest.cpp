@@ -3,17 +3,9 @@
 #define STBI_ONLY_PNG
 #include <stb/stb_image.h>
 
-#include "EngineCore/HighLevel/Game/Game.h"
-#include "EngineCore/HighLevel/Game/GameFactory.h"
-#include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
-#include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/Kernel/Kernel.h"
-#include "EngineCore/LowLevel/Core/Math.h"
-#include "Platform/VRNClient.h"
-#include "tests/Support/GLTest.h"
 #include "tests/Support/InputEvents.h"
-#include "tests/Support/TemporaryFolder.h"
+#include "tests/Support/PackTest.h"
 
 namespace Corvane {
 
@@ -22,62 +14,16 @@ using namespace EngineCore;
 namespace {
 
 /// Plays the sample game from its pack, by touching the screen.
-class HarbourLightTest : public Testing::GLTest {
+class HarbourLightTest : public Testing::PackTest {
 protected:
-    void SetUp() override {
-        GLTest::SetUp();
-        if (!IsSkipped() && !HasFatalFailure()) Start();
-    }
-    void TearDown() override {
-        VRNClient_Shutdown();
-        GLTest::TearDown();
-    }
+    HarbourLightTest() : PackTest(CORVANE_SAMPLE_PACK) {}
 
-    void Start() {
-        ASSERT_TRUE(VRNClient_Init((m_folder / "data/").c_str()));
-        VRNClient_SetGraphicContainer(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
-        VRNClient_SetInputContainer(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
-        VRNClient_Pause(true);
-        VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
-        // From its first frame on, every frame lasts as long, however fast this machine is.
-        const GameFactory& games = *Kernel::GetInstance()->GetGameFactory();
-        for (int i = 0; i < 100 && !games.GetFirstGame(); ++i) VRNClient_RunOneFrame();
-        ASSERT_TRUE(games.GetFirstGame()) << VRNClient_GetError();
-        FrameTimer& timer = games.GetFirstGame()->GetFrameTimer();
-        timer.SetFrameTimeFactor(1e6f);
-        timer.SetMaxFrameTime(1 / kFramesPerSecond);
-        Math::SetRandomSeed(1);
-        VRNClient_Pause(false);
-        for (int i = 0; i < 100 && !GetScene(); ++i) VRNClient_RunOneFrame();
-        ASSERT_TRUE(GetScene());
-    }
-    void Restart() {
-        VRNClient_Shutdown();
-        Start();
-    }
-
-    static void Run(float seconds) {
-        for (int i = int(seconds * kFramesPerSecond); i > 0; --i) VRNClient_RunOneFrame();
-    }
     void Touch(float x, float y) const {
         const Testing::InputEvents events(GetWindow()->GetSDLWindow());
         events.MoveFinger(SDL_FINGERDOWN, 7, x, y);
         VRNClient_RunOneFrame();
         events.MoveFinger(SDL_FINGERUP, 7, x, y);
         VRNClient_RunOneFrame();
-    }
-
-    static Scene* GetScene() {
-        return Kernel::GetInstance()->GetGameFactory()->GetFirstGame()->GetCurrentPlayerScene();
-    }
-    static Object* GetObject(const String& tag) {
-        const Ref<Object>* object = GetScene()->GetObjectTags().Get(tag);
-        return object ? object->Get() : nullptr;
-    }
-    static std::string GetText(const char* component) {
-        const Game& game = *Kernel::GetInstance()->GetGameFactory()->GetFirstGame();
-        const HUDElement* element = HUDTree::Get(game.GetCurrentPlayer())->GetElements().FindByTag(component);
-        return element ? element->GetText().GetText() : "no such component";
     }
 
     /// Drops the next floor when it has gone past the middle of the tower by a distance.
@@ -135,8 +81,6 @@ protected:
         return ::testing::AssertionFailure() << differences << " blocks differ from " << path;
     }
 
-    static constexpr float kFramesPerSecond = 30;
-    const Testing::TemporaryFolder m_folder;
     int m_floorCount = 0;
 };
 

@@ -11,6 +11,7 @@
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/LowLevel/Core/PakFileWriter.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 #include "tests/Support/GLTest.h"
@@ -406,19 +407,27 @@ TEST_F(ClientEngineTest, PlaysOnInAnotherContext) {
     m_client->RunOneFrame();
     const Testing::Picture picture = ReadPixels();
     EXPECT_FALSE(IsColor(picture, picture.At(0, 0)));
+    GFXRenderMap* map;
+    GFXRenderMap::Create(&map);
+    EXPECT_TRUE(map->AdjustSizeToDesiredSize());
 
     m_client->SetGraphicContainer({});
     // The program has things of its own there.
     const SDL_GLContext other = SDL_GL_CreateContext(window);
-    GLuint buffers[64];
+    GLuint buffers[64], frameBuffers[8];
     glGenBuffers(64, buffers);
     for (const GLuint buffer : buffers) glBindBuffer(GL_ARRAY_BUFFER, buffer);
+    glGenFramebuffers(8, frameBuffers);
+    for (const GLuint buffer : frameBuffers) glBindFramebuffer(GL_FRAMEBUFFER, buffer);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
     m_client->RunOneFrame();
     m_client->SetGraphicContainer({window, 0, 0, kWidth, kHeight});
     m_client->RunOneFrame();
     EXPECT_TRUE(IsSame(ReadPixels(), picture));
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
     for (const GLuint buffer : buffers) EXPECT_TRUE(glIsBuffer(buffer));
+    map->Release();
+    for (const GLuint buffer : frameBuffers) EXPECT_TRUE(glIsFramebuffer(buffer));
 
     m_client.reset();
     SDL_GL_MakeCurrent(window, context);

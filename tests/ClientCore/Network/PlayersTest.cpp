@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
-#include <netinet/in.h>
 #include <sys/prctl.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,24 +10,13 @@
 #include <memory>
 #include <thread>
 
+#include "tests/Support/FreePort.h"
 #include "tests/Support/SoundTest.h"
 #include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane {
 
 namespace {
-
-/// One that nobody uses, outside of those that the system gives to outgoing connections.
-std::string FindPort() {
-    for (int port = 10000 + getpid() % 10000; port < 30000; ++port) {
-        const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-        const sockaddr_in address = {AF_INET, htons(uint16_t(port)), {INADDR_ANY}, {}};
-        const bool isFree = bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
-        close(socket);
-        if (isFree) return std::to_string(port);
-    }
-    return "0";
-}
 
 /// Plays the game Catch in processes of their own, as on as many devices.
 class PlayersTest : public testing::Test {
@@ -129,7 +116,7 @@ protected:
     const Testing::TemporaryFolder m_folder;
     /// All steps share the time: on a busy machine any of them may take long.
     const Clock::time_point m_end = Clock::now() + std::chrono::seconds(270);
-    const std::string m_port = FindPort();
+    const std::string m_port = std::to_string(Testing::FindFreePort());
     const std::string m_pack = m_folder / (m_port + "/Catch.qmk");
 };
 

@@ -91,6 +91,7 @@ void GFXDevice::Shutdown() {
     Log::Message(Log::kRendering, "Graphic device shutting down...");
     Reset();
     ReleaseOwnResources();
+    FreeFrameBuffers();
     GFXDeviceContext::SetCurrent(nullptr);
     DestroyLinkedPrograms();
     DestroyVertexPrograms();

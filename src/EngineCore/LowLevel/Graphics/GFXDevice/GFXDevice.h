@@ -163,16 +163,16 @@ public:
     bool CreateHardwareRenderBuffer(uint32_t& name, uint32_t width, uint32_t height);
     void DestroyHardwareRenderBuffer(uint32_t name);
 
-    /// Frame buffers over a colour texture and a depth buffer, or over a depth texture alone. Surfaces and
-    /// `handle` must outlive the object: after a lost context, the device writes the new name there.
+    /// Frame buffers over a colour texture and a depth buffer, or over a depth texture alone. The surfaces
+    /// must outlive the object, which lasts through all contexts.
     bool CreateRenderToTextureObject(GFXSurface* color, GFXSurface* depth, uint32_t* handle);
     void DestroyRenderToTextureObject(uint32_t* handle);
-    bool EnableRenderToTexture(uint32_t name);
+    bool EnableRenderToTexture(uint32_t handle);
     void DisableRenderToTexture();
     /// The same for off-screen drawing of a whole frame; render-to-texture objects may be used within.
     bool CreateRenderToFramebufferObject(GFXSurface* color, GFXSurface* depth, uint32_t* handle);
     void DestroyRenderToFramebufferObject(uint32_t* handle);
-    bool EnableRenderToFramebuffer(uint32_t name);
+    bool EnableRenderToFramebuffer(uint32_t handle);
     void DisableRenderToFramebuffer();
 
     /// What the next draws of any kind may change. A scene begins with colours alone.
@@ -311,14 +311,15 @@ public:
 private:
     bool IsDrawingOffScreen() const { return m_renderToTexture.current || m_renderToFramebuffer.current; }
 
-    /// A frame buffer's parts and its owner's handle.
     struct FBOData {
         GFXSurface* color;
         GFXSurface* depth;
-        uint32_t* handle;
+        uint32_t name;  ///< 0 while there is no context, or where it refuses
     };
     struct FrameBuffers {
+        /// By their owners' handles.
         IntegerHashTable<FBOData> objects;
+        uint32_t lastHandle = 0;
         /// The one that is drawn into, its size, and what was bound before it.
         uint32_t current = 0;
         uint32_t width = 0;
@@ -329,8 +330,9 @@ private:
     void ProbeCapabilities();
     bool CreateFrameBuffer(FrameBuffers& kind, GFXSurface* color, GFXSurface* depth, uint32_t* handle);
     void DestroyFrameBuffer(FrameBuffers& kind, uint32_t* handle);
-    bool EnableFrameBuffer(FrameBuffers& kind, uint32_t name);
+    bool EnableFrameBuffer(FrameBuffers& kind, uint32_t handle);
     void DisableFrameBuffer(FrameBuffers& kind);
+    void FreeFrameBuffers();
     void RestoreFrameBuffers();
 
     bool Create2DQuadBuffer();

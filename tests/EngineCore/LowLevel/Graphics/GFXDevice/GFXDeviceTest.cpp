@@ -393,15 +393,17 @@ TEST_F(FrameBufferTest, AFrameDoesNotGoIntoATextureUnderWay) {
     ASSERT_TRUE(device->CreateRenderToTextureObject(&color, &depth, &texture));
     ASSERT_TRUE(device->CreateRenderToFramebufferObject(&color, &depth, &frame));
     ASSERT_TRUE(device->EnableRenderToTexture(texture));
+    GLuint bound = GetBound();
     EXPECT_FALSE(device->EnableRenderToFramebuffer(frame));
-    EXPECT_EQ(GetBound(), texture);
+    EXPECT_EQ(GetBound(), bound);
     device->DisableRenderToTexture();
 
     // The other way round, the frame comes back.
     ASSERT_TRUE(device->EnableRenderToFramebuffer(frame));
+    bound = GetBound();
     ASSERT_TRUE(device->EnableRenderToTexture(texture));
     device->DisableRenderToTexture();
-    EXPECT_EQ(GetBound(), frame);
+    EXPECT_EQ(GetBound(), bound);
     device->DisableRenderToFramebuffer();
     EXPECT_EQ(GetBound(), 0u);
     device->DestroyRenderToTextureObject(&texture);

@@ -37,6 +37,31 @@ bool IsBoundFrameBufferComplete() {
     return false;
 }
 
+/// Gives its name, or 0.
+uint32_t MakeFrameBuffer(const GFXSurface* color, const GFXSurface& depth) {
+    const uint32_t previous = GetBoundFrameBuffer();
+    GLuint name = 0;
+    glGenFramebuffers(1, &name);
+    if (name == 0) return 0;
+    glBindFramebuffer(GL_FRAMEBUFFER, name);
+    if (color) {
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, color->GetDeviceTexture(),
+                               0);
+    }
+    if (depth.GetUsage() == GFXSurface::kRenderTarget) {
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, depth.GetDeviceTexture(),
+                               0);
+    } else {
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER,
+                                  depth.GetDeviceTexture());
+    }
+    const bool isComplete = IsBoundFrameBufferComplete();
+    glBindFramebuffer(GL_FRAMEBUFFER, previous);
+    if (isComplete) return name;
+    glDeleteFramebuffers(1, &name);
+    return 0;
+}
+
 }  // namespace
 
 bool GFXDevice::CreateRenderToTextureObject(GFXSurface* color, GFXSurface* depth, uint32_t* handle) {
@@ -47,8 +72,8 @@ void GFXDevice::DestroyRenderToTextureObject(uint32_t* handle) {
     DestroyFrameBuffer(m_renderToTexture, handle);
 }
 
-bool GFXDevice::EnableRenderToTexture(uint32_t name) {
-    return EnableFrameBuffer(m_renderToTexture, name);
+bool GFXDevice::EnableRenderToTexture(uint32_t handle) {
+    return EnableFrameBuffer(m_renderToTexture, handle);
 }
 
 void GFXDevice::DisableRenderToTexture() {
@@ -64,9 +89,9 @@ void GFXDevice::DestroyRenderToFramebufferObject(uint32_t* handle) {
     DestroyFrameBuffer(m_renderToFramebuffer, handle);
 }
 
-bool GFXDevice::EnableRenderToFramebuffer(uint32_t name) {
+bool GFXDevice::EnableRenderToFramebuffer(uint32_t handle) {
     // A whole frame does not go into a texture that is being drawn.
-    return m_renderToTexture.current == 0 && EnableFrameBuffer(m_renderToFramebuffer, name);
+    return m_renderToTexture.current == 0 && EnableFrameBuffer(m_renderToFramebuffer, handle);
 }
 
 void GFXDevice::DisableRenderToFramebuffer() {
@@ -82,51 +107,36 @@ bool GFXDevice::CreateFrameBuffer(FrameBuffers& kind, GFXSurface* color, GFXSurf
     const bool depthIsTexture = depth->GetUsage() == GFXSurface::kRenderTarget;
     if (!depthIsTexture && (!color || depth->GetUsage() != GFXSurface::kRenderBuffer)) return false;
 
-    const uint32_t previous = GetBoundFrameBuffer();
-    GLuint name = 0;
-    glGenFramebuffers(1, &name);
+    const uint32_t name = MakeFrameBuffer(color, *depth);
     if (name == 0) return false;
-    glBindFramebuffer(GL_FRAMEBUFFER, name);
-    if (color) {
-        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, color->GetDeviceTexture(),
-                               0);
-    }
-    if (depthIsTexture) {
-        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, depth->GetDeviceTexture(),
-                               0);
-    } else {
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER,
-                                  depth->GetDeviceTexture());
-    }
-    const bool complete = IsBoundFrameBufferComplete();
-    glBindFramebuffer(GL_FRAMEBUFFER, previous);
-    if (!complete || !kind.objects.Add(name, {color, depth, handle})) {
+    if (!kind.objects.Add(kind.lastHandle + 1, {color, depth, name})) {
         glDeleteFramebuffers(1, &name);
         return false;
     }
-    *handle = name;
+    *handle = ++kind.lastHandle;
     return true;
 }
 
 void GFXDevice::DestroyFrameBuffer(FrameBuffers& kind, uint32_t* handle) {
-    if (!handle || *handle == 0) return;
+    const FBOData* data = handle ? kind.objects.Get(*handle) : nullptr;
+    if (!data) return;
     if (kind.current == *handle) DisableFrameBuffer(kind);
-    glDeleteFramebuffers(1, handle);
+    if (data->name) glDeleteFramebuffers(1, &data->name);
     kind.objects.Remove(*handle);
     *handle = 0;
 }
 
-bool GFXDevice::EnableFrameBuffer(FrameBuffers& kind, uint32_t name) {
-    const FBOData* data = kind.objects.Get(name);
-    if (!data) return false;
+bool GFXDevice::EnableFrameBuffer(FrameBuffers& kind, uint32_t handle) {
+    const FBOData* data = kind.objects.Get(handle);
+    if (!data || !data->name) return false;
     const uint32_t previous = GetBoundFrameBuffer();
-    glBindFramebuffer(GL_FRAMEBUFFER, name);
+    glBindFramebuffer(GL_FRAMEBUFFER, data->name);
     if (!IsBoundFrameBufferComplete()) {
         glBindFramebuffer(GL_FRAMEBUFFER, previous);
         return false;
     }
     kind.previous = previous;
-    kind.current = name;
+    kind.current = handle;
     const GFXSurface* surface = data->color ? data->color : data->depth;
     kind.width = surface->GetWidth();
     kind.height = surface->GetHeight();
@@ -138,18 +148,23 @@ void GFXDevice::DisableFrameBuffer(FrameBuffers& kind) {
     kind.current = kind.previous = 0;
 }
 
-void GFXDevice::RestoreFrameBuffers() {
-    FrameBuffers* const kinds[] = {&m_renderToTexture, &m_renderToFramebuffer};
-    // All old names go before the first new one comes: a new context may give out the same ones.
-    for (FrameBuffers* kind : kinds) {
-        for (const FBOData& object : kind->objects.GetValues()) glDeleteFramebuffers(1, object.handle);
+void GFXDevice::FreeFrameBuffers() {
+    for (FrameBuffers* kind : {&m_renderToTexture, &m_renderToFramebuffer}) {
+        for (FBOData& object : kind->objects.GetValues()) {
+            if (object.name) glDeleteFramebuffers(1, &object.name);
+            object.name = 0;
+        }
         kind->current = kind->previous = 0;
     }
-    for (FrameBuffers* kind : kinds) {
-        const Array<FBOData> objects = kind->objects.GetValues();
-        kind->objects.RemoveAll(false);
-        for (const FBOData& object : objects) {
-            CreateFrameBuffer(*kind, object.color, object.depth, object.handle);
+}
+
+void GFXDevice::RestoreFrameBuffers() {
+    // All old names go before the first new one comes: a new context may give out the same ones.
+    FreeFrameBuffers();
+    for (FrameBuffers* kind : {&m_renderToTexture, &m_renderToFramebuffer}) {
+        for (FBOData& object : kind->objects.GetValues()) {
+            if (object.depth->GetDeviceTexture() && (!object.color || object.color->GetDeviceTexture()))
+                object.name = MakeFrameBuffer(object.color, *object.depth);
         }
     }
 }
