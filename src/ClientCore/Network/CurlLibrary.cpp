@@ -15,11 +15,7 @@ const CurlLibrary* LoadOnce() {
     static CurlLibrary s_library;
     if (!s_file->Open("libcurl.so.4")) return nullptr;
     bool isComplete = true;
-    const auto find = [&](auto& function, const char* name) {
-        function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(s_file->GetSymbol(name));
-        isComplete &= function != nullptr;
-    };
-#define CORVANE_CURL_FIND(name) find(s_library.name, "curl_" #name);
+#define CORVANE_CURL_FIND(name) isComplete &= s_file->Find("curl_" #name, s_library.name);
     CORVANE_CURL_FUNCTIONS(CORVANE_CURL_FIND)
 #undef CORVANE_CURL_FIND
     if (isComplete && s_library.global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK) return &s_library;

@@ -11,6 +11,15 @@ struct KeyOrder {
     static int Compare(Key a, Key b) {
         return a < b ? -1 : a > b;
     }
+    /// Sorts keys that stand beside their positions; equal ones by these. It knows no values, so that all
+    /// tables share it.
+    template <typename Key>
+    static void Sort(Array<std::pair<const Key*, uint32_t>>& keys) {
+        std::sort(keys.begin(), keys.end(), [](const auto& a, const auto& b) {
+            const int order = Compare(*a.first, *b.first);
+            return order ? order < 0 : a.second < b.second;
+        });
+    }
 };
 
 /// A map held in two parallel arrays that are sorted by key; indices therefore run in key order.
@@ -63,13 +72,13 @@ public:
         return false;
     }
     bool AddEmpty(const Key& key) { return Add(key, Value()); }
-    /// Adds many in any order, which would take quadratic time one by one. Sorts them for that. Of several
-    /// with one key, the first is added.
-    void AddAll(Array<std::pair<Key, Value>>& pairs) {
-        std::stable_sort(pairs.begin(), pairs.end(), [](const auto& a, const auto& b) {
-            return KeyOrder::Compare(a.first, b.first) < 0;
-        });
-        for (const auto& [key, value] : pairs) Add(key, value);
+    /// Adds many in any order, which would take quadratic time one by one. Of several with one key, the first
+    /// is added.
+    void AddAll(const Array<std::pair<Key, Value>>& pairs) {
+        Array<std::pair<const Key*, uint32_t>> keys;
+        for (uint32_t i = 0; i < pairs.GetCount(); ++i) keys.Add({&pairs[i].first, i});
+        KeyOrder::Sort(keys);
+        for (const auto& [key, index] : keys) Add(*key, pairs[index].second);
     }
     bool Remove(const Key& key) {
         uint32_t index;

@@ -20,6 +20,12 @@ public:
     bool IsOpen() const { return m_handle != nullptr; }
     /// The symbol's address, or null.
     void* GetSymbol(const char* name) const;
+    /// Gives a pointer to a function its value. False when there is none of that name.
+    template <typename Function>
+    bool Find(const char* name, Function*& function) const {
+        function = reinterpret_cast<Function*>(GetSymbol(name));
+        return function != nullptr;
+    }
 
 private:
     void* m_handle = nullptr;

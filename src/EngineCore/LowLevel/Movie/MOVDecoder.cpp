@@ -9,10 +9,11 @@ namespace Corvane::EngineCore {
 
 MOVDecoder::MOVDecoder(MOVFile& file, bool withSound) : m_file(file), m_withSound(withSound) {
     ogg_sync_init(&m_sync);
-    th_info_init(&m_info);
-    th_comment_init(&m_comment);
     vorbis_info_init(&m_soundInfo);
     vorbis_comment_init(&m_soundComment);
+    if (!m_theora) return;
+    m_theora->info_init(&m_info);
+    m_theora->comment_init(&m_comment);
 }
 
 MOVDecoder::~MOVDecoder() {
@@ -20,11 +21,12 @@ MOVDecoder::~MOVDecoder() {
     vorbis_dsp_clear(&m_synthesis);
     vorbis_comment_clear(&m_soundComment);
     vorbis_info_clear(&m_soundInfo);
-    th_decode_free(m_decoder);
-    th_setup_free(m_setup);
-    th_comment_clear(&m_comment);
-    th_info_clear(&m_info);
     ogg_sync_clear(&m_sync);
+    if (!m_theora) return;
+    m_theora->decode_free(m_decoder);
+    m_theora->setup_free(m_setup);
+    m_theora->comment_clear(&m_comment);
+    m_theora->info_clear(&m_info);
 }
 
 MOVDecoder::Progress MOVDecoder::ReadPage() {
@@ -47,7 +49,8 @@ MOVDecoder::Progress MOVDecoder::ReadPage() {
     m_haveStreamsBegun = true;
     const bool hasPictures = m_pictures && ogg_stream_pagein(m_pictures.get(), &page) == 0;
     if (hasPictures && m_decoder && m_firstNumber < 0 && ogg_page_granulepos(&page) > 0) {
-        m_firstNumber = th_granule_frame(m_decoder, ogg_page_granulepos(&page)) + 1 - ogg_page_packets(&page);
+        m_firstNumber =
+            m_theora->granule_frame(m_decoder, ogg_page_granulepos(&page)) + 1 - ogg_page_packets(&page);
     }
     if (!hasPictures && m_sound) ogg_stream_pagein(m_sound.get(), &page);
     return Progress::kDone;
@@ -59,7 +62,7 @@ void MOVDecoder::BeginStream(ogg_page& page) {
     ogg_stream_init(stream.get(), ogg_page_serialno(&page));
     ogg_stream_pagein(stream.get(), &page);
     if (ogg_stream_packetout(stream.get(), &packet) != 1) return;
-    if (!m_pictures && th_decode_headerin(&m_info, &m_comment, &m_setup, &packet) > 0) {
+    if (!m_pictures && m_theora->decode_headerin(&m_info, &m_comment, &m_setup, &packet) > 0) {
         m_pictures = std::move(stream);
         m_pictureHeaders = 1;
     } else if (m_withSound && !m_sound && vorbis_synthesis_idheader(&packet) &&
@@ -83,6 +86,7 @@ MOVDecoder::Progress MOVDecoder::NextPacket(const Stream& stream, ogg_packet& pa
 
 MOVDecoder::Progress MOVDecoder::ReadHeaders() {
     constexpr int kHeaders = 3;
+    if (!m_theora) return Progress::kOver;
     while (!m_pictures) {
         if (m_haveStreamsBegun) return Progress::kOver;
         if (const Progress progress = ReadPage(); progress != Progress::kDone) return progress;
@@ -91,7 +95,7 @@ MOVDecoder::Progress MOVDecoder::ReadHeaders() {
     for (; m_pictureHeaders < kHeaders; ++m_pictureHeaders) {
         if (const Progress progress = NextPacket(m_pictures, packet); progress != Progress::kDone)
             return progress;
-        if (th_decode_headerin(&m_info, &m_comment, &m_setup, &packet) <= 0) return Progress::kOver;
+        if (m_theora->decode_headerin(&m_info, &m_comment, &m_setup, &packet) <= 0) return Progress::kOver;
     }
     for (; m_sound && m_soundHeaders < kHeaders; ++m_soundHeaders) {
         if (const Progress progress = NextPacket(m_sound, packet); progress != Progress::kDone)
@@ -112,7 +116,7 @@ MOVDecoder::Progress MOVDecoder::ReadHeaders() {
          vorbis_block_init(&m_synthesis, &m_block) != 0)) {
         m_sound = nullptr;
     }
-    m_decoder = th_decode_alloc(&m_info, m_setup);
+    m_decoder = m_theora->decode_alloc(&m_info, m_setup);
     return m_decoder ? Progress::kDone : Progress::kOver;
 }
 
@@ -123,7 +127,7 @@ MOVDecoder::Progress MOVDecoder::DecodePicture() {
             return progress;
         const int64_t index = m_pictureCount++;
         // Instead of one that is damaged or stays the same, the last one is shown for longer.
-        if (th_decode_packetin(m_decoder, &packet, nullptr) != 0) continue;
+        if (m_theora->decode_packetin(m_decoder, &packet, nullptr) != 0) continue;
         m_shownIndex = index;
         return Progress::kDone;
     }
@@ -131,7 +135,7 @@ MOVDecoder::Progress MOVDecoder::DecodePicture() {
 
 void MOVDecoder::ConvertPicture(uint8_t* texels) {
     th_ycbcr_buffer planes;
-    th_decode_ycbcr_out(m_decoder, planes);
+    m_theora->decode_ycbcr_out(m_decoder, planes);
     const bool isHalfWide = planes[1].width < planes[0].width,
                isHalfHigh = planes[1].height < planes[0].height;
     const auto getRow = [&](const th_img_plane& plane, uint32_t y, bool isHalfWide, bool isHalfHigh) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <theora/theoradec.h>
 #include <vorbis/codec.h>
 
 #include <algorithm>
@@ -8,6 +7,7 @@
 
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Movie/MOVFile.h"
+#include "EngineCore/LowLevel/Movie/TheoraLibrary.h"
 
 namespace Corvane::EngineCore {
 
@@ -68,6 +68,8 @@ private:
     void TakeSamples(Array<float>& samples);
     void PlaceSound(Array<float>& samples) const;
 
+    /// Null on a system without; then nothing is a film.
+    const TheoraLibrary* const m_theora = TheoraLibrary::Load();
     MOVFile& m_file;
     const bool m_withSound;
     ogg_sync_state m_sync;
@@ -76,8 +78,8 @@ private:
 
     Stream m_pictures;
     int m_pictureHeaders = 0;
-    th_info m_info;
-    th_comment m_comment;
+    th_info m_info = {};
+    th_comment m_comment = {};
     th_setup_info* m_setup = nullptr;
     th_dec_ctx* m_decoder = nullptr;
     int64_t m_pictureCount = 0;

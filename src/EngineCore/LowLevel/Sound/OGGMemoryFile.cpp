@@ -19,6 +19,11 @@ void OGGMemoryFile::Close() {
     if (std::exchange(m_isOpen, false)) ov_clear(&m_file);
 }
 
+uint64_t OGGMemoryFile::GetDecodedSize() {
+    const ogg_int64_t length = std::clamp<ogg_int64_t>(ov_pcm_total(&m_file, -1), 0, UINT32_MAX);
+    return uint64_t(length) * GetChannelCount() * sizeof(int16_t);
+}
+
 uint32_t OGGMemoryFile::Read(void* samples, uint32_t size) {
     long read;
     int section;

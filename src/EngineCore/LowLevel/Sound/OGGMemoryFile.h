@@ -19,6 +19,8 @@ public:
 
     uint32_t GetChannelCount() const { return uint32_t(m_file.vi->channels); }
     uint32_t GetFrequency() const { return uint32_t(m_file.vi->rate); }
+    /// Of all samples, in bytes; the file says so.
+    uint64_t GetDecodedSize();
     /// Decodes at most `size` bytes of 16-bit samples, those of the channels side by side. Gives how many
     /// bytes there are; 0 at the end, and where the file is damaged beyond repair.
     uint32_t Read(void* samples, uint32_t size);

@@ -114,6 +114,11 @@ bool SNDSamples::DecodeOgg() {
     OGGMemoryFile reader;
     if (m_oggFile.IsEmpty()) return true;
     if (!reader.Open(m_oggFile.GetData(), m_oggFile.GetSize())) return false;
+    // Growing step by step would leave gaps in the memory. A file that says it is far longer than others of
+    // its size may be damaged.
+    const uint64_t likelySize = uint64_t(m_oggFile.GetSize()) * 32;
+    m_recording.samples.Reserve(
+        uint32_t(std::min<uint64_t>({reader.GetDecodedSize(), likelySize, INT32_MAX})));
     uint8_t piece[4096];
     while (const uint32_t size = m_isCancelled ? 0 : reader.Read(piece, sizeof(piece))) {
         if (!m_recording.samples.AddData(size, piece)) return false;

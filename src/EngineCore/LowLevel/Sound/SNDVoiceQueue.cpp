@@ -26,7 +26,7 @@ public:
         float sum = 0;
         for (uint32_t i = 0; i < GetWidth(); ++i) {
             const float distance = std::abs(float(i) - float(m_reach - 1) - position) / m_stretch;
-            sum += samples[i] * s_shape[uint32_t(distance * kFineness)];
+            sum += samples[i] * m_shape[uint32_t(distance * kFineness)];
         }
         return int16_t(std::clamp(sum / m_stretch, float(INT16_MIN), float(INT16_MAX)));
     }
@@ -45,8 +45,12 @@ private:
         }
         return shape;
     }
-    static inline const Shape s_shape = MakeShape();
+    static const Shape& GetShape() {
+        static const Shape s_shape = MakeShape();
+        return s_shape;
+    }
 
+    const Shape& m_shape = GetShape();
     const float m_stretch;
     const uint32_t m_reach;
 };

@@ -28,6 +28,8 @@ TEST(HashTable, TakesManyInAnyOrder) {
     table.Add(5, 0);
     Array<std::pair<uint32_t, int>> pairs;
     for (uint32_t key = 25'000; key-- > 0;) pairs.Add({key, int(2 * key)});
+    // Of several, the first counts.
+    for (uint32_t key = 0; key < 25'000; key += 100) pairs.Add({key, -1});
     table.AddAll(pairs);
     ASSERT_EQ(table.GetCount(), 25'000u);
     for (uint32_t i = 0; i < 25'000; ++i) ASSERT_EQ(table.GetValueAt(i), i == 5 ? 0 : int(2 * i));
