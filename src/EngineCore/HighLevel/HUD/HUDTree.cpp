@@ -142,4 +142,22 @@ bool HUDTree::SetFocusedElement(HUDLink<HUDElement> link) {
     return true;
 }
 
+HUDElement* HUDTree::FindNextFocusableElement(const HUDElement* from, Direction direction) const {
+    constexpr Vector2 kWays[] = {{0, 1}, {0, -1}, {1, 0}, {-1, 0}};
+    constexpr Vector2 kStarts[] = {{1, -1}, {-1, 1}, {-1, 1}, {1, 1}};
+    const Vector2 start = from ? from->position : kStarts[direction];
+    HUDElement* nearest = nullptr;
+    float nearestDistance = Math::kLargest;
+    for (HUDElement* element : m_topLevelElements) {
+        if (!element->HasFlag(HUDElement::kVisible) || element->opacity == 0) continue;
+        const Vector2 way = element->position - start;
+        const float distance = way.x * way.x + way.y * way.y;
+        const bool isInDirection = way.x * kWays[direction].x + way.y * kWays[direction].y > 0;
+        if (!isInDirection || distance >= nearestDistance) continue;
+        nearest = element;
+        nearestDistance = distance;
+    }
+    return nearest;
+}
+
 }  // namespace Corvane::EngineCore

@@ -130,6 +130,10 @@ public:
     /// Null when the component can't take it, and false then.
     bool SetFocusedElement(HUDLink<HUDElement> element);
     HUDElement* GetFocusedElement() const { return m_focusedElement; }
+    enum Direction : uint8_t { kUp, kDown, kRight, kLeft };
+    /// The nearest component on the screen that lies in a direction from another one or, without one, from
+    /// where a user begins to go there. Null when there is none.
+    HUDElement* FindNextFocusableElement(const HUDElement* from, Direction direction) const;
     HUDElement* FindUnderCoordElement(const Vector2& point) const;
     HUDElement* GetUnderCursorElement() const { return m_underCursorElement; }
     SubElement GetUnderCursorSubElement() const { return m_underCursorSubElement; }

@@ -51,6 +51,13 @@ public:
 
     /// Makes every subset as small and quick to draw as it can be.
     void Optimize();
+    // The same for every subset as for one. False when there is one that can't.
+    bool ComputeNormals() { return ChangeSubsets(&GFXMeshSubset::ComputeNormals); }
+    bool ComputeAverageNormals() { return ChangeSubsets(&GFXMeshSubset::ComputeAverageNormals); }
+    bool AverageNormals() { return ChangeSubsets(&GFXMeshSubset::AverageNormals); }
+    bool ComputeTexCoordsCubic(float scale) {
+        return ChangeSubsets(&GFXMeshSubset::ComputeTexCoordsCubic, scale);
+    }
 
     uint32_t ComputeDeviceMemoryUsed() const override;
     /// Replaces the subsets and the skeleton.
@@ -60,6 +67,14 @@ public:
 private:
     GFXMesh();
     ~GFXMesh() override;
+
+    template <typename... Parameters>
+    bool ChangeSubsets(bool (GFXMeshSubset::*change)(Parameters...), Parameters... parameters) {
+        bool succeeded = true;
+        for (const auto& subset : m_subsets) succeeded &= (subset.get()->*change)(parameters...);
+        SetFlag(kModified, true);
+        return succeeded;
+    }
 
     Array<std::unique_ptr<GFXMeshSubset>> m_subsets;
     Ref<GFXSkeleton> m_skeleton;

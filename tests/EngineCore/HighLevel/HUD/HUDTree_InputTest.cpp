@@ -188,6 +188,19 @@ TEST_F(HUDTree_InputTest, KeysReachTheFocusedComponent) {
     EXPECT_FALSE(m_tree.GetFocusedElement());
 }
 
+TEST_F(HUDTree_InputTest, FindsTheNextComponentInADirection) {
+    HUDElement* left = AddAt(HUDElement::kTypeButton, "a", {-0.5f, 0}, {0.1f, 0.1f});
+    HUDElement* right = AddAt(HUDElement::kTypeButton, "b", {0.5f, 0.1f}, {0.1f, 0.1f});
+    HUDElement* hidden = AddAt(HUDElement::kTypeButton, "c", {0, 0}, {0.1f, 0.1f});
+    hidden->SetFlag(HUDElement::kVisible, false);
+    EXPECT_EQ(m_tree.FindNextFocusableElement(nullptr, HUDTree::kRight), left);
+    EXPECT_EQ(m_tree.FindNextFocusableElement(nullptr, HUDTree::kLeft), right);
+    EXPECT_EQ(m_tree.FindNextFocusableElement(left, HUDTree::kRight), right);
+    EXPECT_EQ(m_tree.FindNextFocusableElement(left, HUDTree::kUp), right);
+    EXPECT_EQ(m_tree.FindNextFocusableElement(left, HUDTree::kDown), nullptr);
+    EXPECT_EQ(m_tree.FindNextFocusableElement(right, HUDTree::kRight), nullptr);
+}
+
 TEST_F(HUDTree_InputTest, OnlyTheTopModalComponentTakesInput) {
     HUDElement* dialog = Add(HUDElement::kTypeContainer);
     dialog->position = {-0.5f, 0};
