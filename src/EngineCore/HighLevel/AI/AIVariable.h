@@ -42,8 +42,9 @@ public:
 
     AIVariable() = default;
     AIVariable(const AIVariable& other) { *this = other; }
-    AIVariable(AIVariable&& other) noexcept
-        : m_value(std::exchange(other.m_value, Value())), m_status(other.m_status) {}
+    AIVariable(AIVariable&& other) noexcept : m_value(std::move(other.m_value)), m_status(other.m_status) {
+        other.m_value.emplace<std::monostate>();
+    }
     /// The other variable may be an element of this one.
     AIVariable& operator=(const AIVariable& other);
     AIVariable& operator=(AIVariable&& other) noexcept;

@@ -30,9 +30,9 @@ struct Counters {
     std::atomic<size_t> blocks;
     std::atomic<size_t> bytes;
 
-    void Add(size_t size) {
-        blocks.fetch_add(1, std::memory_order_relaxed);
-        bytes.fetch_add(size, std::memory_order_relaxed);
+    void Add(size_t size, std::memory_order order) {
+        blocks.fetch_add(1, order);
+        bytes.fetch_add(size, order);
     }
 };
 
@@ -121,14 +121,15 @@ void* Memory::OptimizedRealloc(void* block, size_t oldSize, size_t newSize, uint
     if (block)
         asked.bytes.fetch_add(newSize - oldSize, std::memory_order_relaxed);
     else
-        asked.Add(newSize);
+        asked.Add(newSize, std::memory_order_relaxed);
     return moved;
 }
 
 void Memory::OptimizedFree(void* block, size_t size) {
     if (!block) return;
     CheckSize(block, size);
-    GetOwnPlace().givenBack.Add(size);
+    // Whoever sees that it was given back sees that it was asked for.
+    GetOwnPlace().givenBack.Add(size, std::memory_order_release);
     std::free(block);
 }
 
