@@ -51,9 +51,19 @@ bool HasScriptLine(const char* text) {
 /// What is wrong with the pack, its scripts or the player's own files, though the game goes on, is for the
 /// user, too.
 void TellTrouble(int category, const char* text, void*) {
-    constexpr const char* kSubjects[] = {"VRNClient.cfg'", "VRNClient.log'",        ".qms'",
-                                         "' of pack '",    "The game has no scene", " scene file '",
-                                         "LUA Error !",    "not enough memory",     "assertion failed!"};
+    constexpr const char* kSubjects[] = {"VRNClient.cfg'",
+                                         "VRNClient.log'",
+                                         ".qms'",
+                                         "' of pack '",
+                                         "The game has no scene",
+                                         " scene file '",
+                                         "Cannot load object model '",
+                                         "Cannot load Resource '",
+                                         " : action '",
+                                         " : invalid parameter (",
+                                         "LUA Error !",
+                                         "not enough memory",
+                                         "assertion failed!"};
     const auto isIn = [text](const char* subject) { return std::strstr(text, subject) != nullptr; };
     if (std::any_of(std::begin(kSubjects), std::end(kSubjects), isIn) ||
         (category == EngineCore::Log::kScripting && HasScriptLine(text)))

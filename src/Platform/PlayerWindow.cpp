@@ -15,10 +15,16 @@ namespace {
 
 /// By which the system, or a user at a terminal, ends a program.
 constexpr int kSignals[] = {SIGINT, SIGTERM};
-volatile std::sig_atomic_t s_isAskedToEnd = 0;
+/// How often the program was asked to end since the last frame.
+volatile std::sig_atomic_t s_requestCount = 0;
 
-void NoteSignal(int) {
-    s_isAskedToEnd = 1;
+void NoteSignal(int signal) {
+    // A script that never ends keeps the next frame from coming. One request alone may arrive twice.
+    if (s_requestCount == 2) {
+        std::signal(signal, SIG_DFL);
+        std::raise(signal);
+    }
+    s_requestCount = s_requestCount + 1;
 }
 
 /// Leaves those alone that somebody else listens to.
@@ -49,8 +55,8 @@ void PlayerWindow::Update() {
     // The devices have seen the window's events as they came. The others are the program's, if it takes them.
     SDL_FilterEvents(IsStillWanted, this);
     SDL_PumpEvents();
-    if (s_isAskedToEnd) m_isClosed = true;
-    s_isAskedToEnd = 0;
+    if (s_requestCount > 0) m_isClosed = true;
+    s_requestCount = 0;
     if (std::exchange(m_isClosed, false)) m_client.Stop();
     if (std::exchange(m_isPaused, m_isMinimized) != m_isMinimized)
         m_client.Pause(m_isMinimized, ClientCore::ClientEngine::kMinimizedWindow);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 
@@ -30,6 +31,15 @@ protected:
         const std::string log = m_folder / "data/corvane/VRNClient.log";
         return Run(program, arguments,
                    "until grep -qs Registered.AIModel '" + log + "'; do sleep 0.1; done; kill $!;");
+    }
+
+    /// Makes a pack of one script, that of the user.
+    void Build(const std::string& pack, const std::string& script) {
+        m_folder.Write("Wrong/Main.lua", script);
+        const std::string game = m_folder / "game";
+        ASSERT_EQ(Run(CORVANE_GAME_BUILDER, "'" + (m_folder / "Wrong") + "' '" + game + "'"), 0)
+            << m_folder.Read("errors");
+        ASSERT_EQ(Run(CORVANE_PACKER, "'" + game + "' '" + pack + "'"), 0) << m_folder.Read("errors");
     }
 
     const Testing::TemporaryFolder m_folder;
@@ -74,32 +84,47 @@ TEST_F(MainTest, GoesOnWithoutWhatIsDamaged) {
 }
 
 TEST_F(MainTest, TellsWhatScriptsDoWrong) {
-    m_folder.Write("Wrong/Main.lua",
-                   "function Main.fail ( )\n"
-                   "    error ( \"no luck\" )\n"
-                   "end\n"
-                   "function Main.onInit ( )\n"
-                   "    log.message ( \"all is well\" )\n"
-                   "    application.setCurrentUserScene ( \"Nowhere\" )\n"
-                   "    user.sendEvent ( this.getUser ( ), \"Main\", \"onFail\" )\n"
-                   "    nothing.happens ( )\n"
-                   "end\n"
-                   "function Main.onFail ( )\n"
-                   "    this.fail ( )\n"
-                   "end\n");
-    const std::string game = m_folder / "game", pack = m_folder / "Wrong.qmk";
-    ASSERT_EQ(Run(CORVANE_GAME_BUILDER, "'" + (m_folder / "Wrong") + "' '" + game + "'"), 0)
-        << m_folder.Read("errors");
-    ASSERT_EQ(Run(CORVANE_PACKER, "'" + game + "' '" + pack + "'"), 0) << m_folder.Read("errors");
+    const std::string pack = m_folder / "Wrong.qmk";
+    ASSERT_NO_FATAL_FAILURE(Build(pack,
+                                  "function Main.fail ( )\n"
+                                  "    error ( \"no luck\" )\n"
+                                  "end\n"
+                                  "function Main.onInit ( )\n"
+                                  "    log.message ( \"all is well\" )\n"
+                                  "    application.setCurrentUserScene ( \"Nowhere\" )\n"
+                                  "    user.sendEvent ( this.getUser ( ), \"Main\", \"onFail\" )\n"
+                                  "    nothing.happens ( )\n"
+                                  "end\n"
+                                  "function Main.onFail ( )\n"
+                                  "    hud.newTemplateInstance ( this.getUser ( ), \"Nothing\", \"\" )\n"
+                                  "    hud.callAction ( this.getUser ( ), \"Wave\" )\n"
+                                  "    this.fail ( )\n"
+                                  "end\n"));
     const std::string log = m_folder / "data/corvane/VRNClient.log";
     EXPECT_EQ(Run(CORVANE_PROGRAM, "'" + pack + "'",
                   "for i in $(seq 300); do grep -qs luck '" + log + "' && break; sleep 0.1; done; kill $!;"),
               0);
     const std::string errors = m_folder.Read("errors");
-    for (const char* text :
-         {"corvane: The game has no scene 'Nowhere'", "(line 8): attempt to index", "no luck"})
+    for (const char* text : {"corvane: The game has no scene 'Nowhere'", "Cannot load Resource 'Nothing'",
+                             "action 'Wave' not found", "(line 8): attempt to index", "no luck"})
         EXPECT_NE(errors.find(text), std::string::npos) << errors;
     EXPECT_EQ(errors.find("all is well"), std::string::npos) << errors;
+}
+
+TEST_F(MainTest, EndsThoughAScriptDoesNot) {
+    const std::string pack = m_folder / "Wrong.qmk";
+    ASSERT_NO_FATAL_FAILURE(Build(pack,
+                                  "function Main.onInit ( )\n"
+                                  "    log.message ( \"for ever\" )\n"
+                                  "    while true do end\n"
+                                  "end\n"));
+    const std::string log = m_folder / "data/corvane/VRNClient.log";
+    // 128 and the signal's number. An impatient user asks again and again.
+    EXPECT_EQ(Run(CORVANE_PROGRAM, "'" + pack + "'",
+                  "for i in $(seq 300); do grep -qs 'for ever' '" + log +
+                      "' && break; sleep 0.1; done; for i in $(seq 100); do kill $! || break; sleep 0.1; "
+                      "done 2>/dev/null; kill -9 $! 2>/dev/null;"),
+              128 + SIGTERM);
 }
 
 TEST_F(MainTest, PlaysThePackBesideIt) {
