@@ -117,9 +117,10 @@ bool CacheFileHeader::HasName(const String& name) const {
 }
 
 bool CacheFileHeader::IsTooOld() const {
-    constexpr int kMaxDays = 30, kYear = 365;
-    const int age = GetToday() - day;
-    return (age < 0 ? age + kYear : age) > kMaxDays;
+    constexpr uint32_t kMaxDays = 30, kYear = 365;
+    // Of a day in the last year, it wraps around. What is no day of a year is old.
+    const uint32_t age = uint32_t(GetToday()) - uint32_t(day);
+    return (age > kYear ? age + kYear : age) > kMaxDays;
 }
 
 void CacheFileHeader::Renew(const String& path) {

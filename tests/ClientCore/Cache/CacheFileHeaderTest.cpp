@@ -72,4 +72,12 @@ TEST(CacheFileHeaderTest, ReadsWhatOtherPlayersWrite) {
     EXPECT_EQ(header.lastModified + header.eTag, "Fri,\"5\"");
 }
 
+TEST(CacheFileHeaderTest, WhatIsFromNoDayIsOld) {
+    CacheFileHeader header;
+    for (const int32_t day : {INT32_MIN, INT32_MAX, 100000, -100000}) {
+        header.day = day;
+        EXPECT_TRUE(header.IsTooOld()) << day;
+    }
+}
+
 }  // namespace Corvane::ClientCore

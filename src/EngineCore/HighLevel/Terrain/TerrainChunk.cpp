@@ -55,7 +55,8 @@ bool TerrainChunk::Load(File& file, uint8_t version) {
     flags &= ~kAllModified;
     const Vector3 size = boundingBox.max - boundingBox.min;
     if (!TerrainLimits::IsInReach(place) || !TerrainLimits::IsInReach(boundingBox.min) ||
-        !TerrainLimits::IsInReach(boundingBox.max) || !(size.x > 0) || !(size.z > 0)) {
+        !TerrainLimits::IsInReach(boundingBox.max) || !(size.x >= TerrainLimits::kLeastWidth) ||
+        !(size.z >= TerrainLimits::kLeastWidth)) {
         return false;
     }
     if (object) object->GetTransform().SetTranslation(place, Space::kGlobal);

@@ -10,6 +10,8 @@ namespace Corvane::EngineCore {
 struct TerrainLimits {
     /// Farther away, floats can't tell neighbouring samples apart.
     static constexpr float kReach = 1e7f;
+    /// Of a chunk. Narrower cells have no width at all, and rays no way across them.
+    static constexpr float kLeastWidth = 1e-3f;
 
     /// False also for what is not a number.
     static bool IsInReach(float coordinate) { return std::abs(coordinate) <= kReach; }

@@ -99,7 +99,9 @@ void Terrain::PlaceVisiblePlants(Layer& layer) {
     constexpr uint32_t kBucketCount = 4096;
     const float bucketsPerMetre = float(kBucketCount - 1) / layer.viewDistance;
     const auto getBucket = [=](const VisiblePlant& plant) {
-        return kBucketCount - 1 - uint32_t(std::sqrt(plant.squaredDistance) * bucketsPerMetre);
+        // The squares of what a damaged file tells may be endless.
+        const float bucket = std::sqrt(plant.squaredDistance) * bucketsPerMetre;
+        return kBucketCount - 1 - uint32_t(std::min(float(kBucketCount - 1), bucket));
     };
     uint32_t places[kBucketCount + 1] = {};
     for (const VisiblePlant& plant : m_visiblePlants) ++places[getBucket(plant) + 1];

@@ -341,6 +341,21 @@ TEST_F(Terrain_FileTest, DamagedFilesGiveOneLine) {
     EXPECT_TRUE(Load(record));
 }
 
+TEST_F(Terrain_FileTest, RefusesChunksWithoutAWidth) {
+    for (const float width : {1e-45f, 1.f}) {
+        Terrain& terrain = Testing::AddLandscape(*m_scene, {1, 1, 2, 16}, GetHills);
+        terrain.GetChunks()[0].boundingBox.min = {0, 0, 0};
+        terrain.GetChunks()[0].boundingBox.max = {width, 0, 16};
+        terrain.RebuildChunkTree();
+        EXPECT_EQ(Load(Save()), width == 1);
+        uint32_t chunk;
+        Vector3 point, normal;
+        float distance;
+        EXPECT_EQ(GetTerrain().LaunchRay({{0, 99, 8}, {0, -99, 8}}, chunk, point, normal, distance),
+                  width == 1);
+    }
+}
+
 TEST_F(Terrain_FileTest, TellsWhatItRefersTo) {
     FillTerrain();
     GetTerrain().GetChunkTree().SetNodeMapNameAt(0, TerrainChunk::kAlbedoMap, "Coarse");

@@ -78,6 +78,18 @@ TEST_F(Terrain_VegetationTest, ShowsWhatIsSeenTheFarthestFirst) {
     EXPECT_EQ(GetPlaces(0), (Places{45, 33, 20, 5}));
 }
 
+/// As a damaged file may tell.
+TEST_F(Terrain_VegetationTest, EndlessDistancesAreFar) {
+    GetLayer(0).viewDistance = 1e30f;
+    GetLayer(0).size = {1e30f, 1};
+    for (int i = 0; i < 2; ++i) AddPlant(0, {0, 0, 10});
+    uint32_t chunk;
+    ASSERT_TRUE(GetTerrain().GetContainingChunk(chunk, {0, 0, 10}, true));
+    (*GetTerrain().GetChunks()[chunk].vegetation.Get(0))[1].position.z = 1e25f;
+    Update();
+    EXPECT_EQ(GetPlaces(0), (Places{1e25f, 10}));
+}
+
 TEST_F(Terrain_VegetationTest, PlantsFadeWithTheDistance) {
     GetLayer(0).size = {2, 3};
     for (const float z : {30.f, 40.f}) AddPlant(0, {0, 0, z}, 0.5f);
