@@ -69,7 +69,9 @@ bool AddVariable(AIModel& model, lua_State* lua) {
     }
     const String name = lua_tostring(lua, -2);
     uint32_t index;
-    if (!model.AddVariable(name, type) || !model.GetVariables().SearchIndex(name, index)) return false;
+    if (model.GetFunctions().Contains(name) || !model.AddVariable(name, type) ||
+        !model.GetVariables().SearchIndex(name, index))
+        return false;
     if (type == AIVariable::kNumber) model.SetVariableNumberInitValue(index, float(lua_tonumber(lua, -1)));
     if (type == AIVariable::kString) model.SetVariableStringInitValue(index, lua_tostring(lua, -1));
     if (type == AIVariable::kBoolean) model.SetVariableBooleanInitValue(index, lua_toboolean(lua, -1));
@@ -157,7 +159,7 @@ bool BuildModel(const std::filesystem::path& path, const String& folder) {
             // The model would never find another one's, and has a single one of each name.
             if (!Script::FindFunctionName(line.c_str(), name) ||
                 !Script::FindFunctionMetatable(line.c_str(), owner) || owner != modelName ||
-                !names.insert(name.GetText()).second) {
+                !names.insert(name.GetText()).second || model->GetVariables().Contains(name)) {
                 std::fprintf(stderr, "%s:%zu: a function of this file begins with '%s.' and a new name\n",
                              path.c_str(), before.size() + 1, modelName.GetText());
                 return false;

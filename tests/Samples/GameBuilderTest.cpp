@@ -42,6 +42,9 @@ TEST_F(GameBuilderTest, TellsTheLineThatItDoesNotUnderstand) {
         {"function onInit ( )\n", 1},
         {"function Other.onInit ( ) end\n", 1},
         {"function Main.f ( )\n    x x\nend\n", 2},
+        // Scripts call a variable like a function.
+        {"f = 1\nfunction Main.f ( ) end\n", 2},
+        {"function Main.f ( ) end\nf = 1\n", 2},
     };
     for (const auto& [script, line] : cases) {
         EXPECT_FALSE(Build(script)) << script;
