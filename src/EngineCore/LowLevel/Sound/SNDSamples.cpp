@@ -90,16 +90,16 @@ const char* SNDSamples::OpenOgg(const Buffer& file) {
 }
 
 const char* SNDSamples::OpenWAV(const Buffer& file) {
-    SDL_AudioSpec spec;
+    SDL_AudioSpec format;
     uint8_t* samples = nullptr;
     uint32_t size = 0;
-    if (!SDL_LoadWAV_RW(SDL_RWFromConstMem(file.GetData(), int(file.GetSize())), 1, &spec, &samples, &size))
+    if (!SDL_LoadWAV_RW(SDL_RWFromConstMem(file.GetData(), int(file.GetSize())), 1, &format, &samples, &size))
         return SDL_GetError();
     const bool isTaken = m_recording.samples.AddData(size, samples);
     SDL_FreeWAV(samples);
-    m_recording.format = spec.format;
-    m_recording.channelCount = spec.channels;
-    m_recording.frequency = spec.freq;
+    m_recording.format = format.format;
+    m_recording.channelCount = format.channels;
+    m_recording.frequency = format.freq;
     return !isTaken ? "there is no memory" : size == 0 ? "it is empty" : nullptr;
 }
 
