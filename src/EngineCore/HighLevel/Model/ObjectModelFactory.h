@@ -1,6 +1,7 @@
 #pragma once
 
 #include "EngineCore/HighLevel/Model/ObjectModel.h"
+#include "EngineCore/LowLevel/Core/HashTable.h"
 
 namespace Corvane::EngineCore {
 

@@ -3,6 +3,7 @@
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Resource/EditionData.h"
 #include "EngineCore/LowLevel/Resource/FileTag.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 

@@ -4,12 +4,12 @@
 
 #include "EngineCore/LowLevel/Core/File.h"
 #include "EngineCore/LowLevel/Core/String.h"
-#include "EngineCore/LowLevel/Resource/EditionData.h"
 #include "EngineCore/LowLevel/Resource/RefCounter.h"
 #include "EngineCore/LowLevel/Resource/ResourceRef.h"
 
 namespace Corvane::EngineCore {
 
+class EditionData;
 class ResourceFactory;
 
 /// Base of everything that is loaded by kind and name.

@@ -1,5 +1,7 @@
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
+#include "EngineCore/LowLevel/Resource/EditionData.h"
+
 #include <gmock/gmock.h>
 
 #include <algorithm>
