@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <string>
 #include <thread>
@@ -37,37 +36,9 @@ void MoveOldFolders(const std::filesystem::path& dataFolder) {
     }
 }
 
-/// Whether a script's line stands in it: "[Handler] Main.onInit (line 3): ..." or "Main.lua:3: ...".
-bool HasScriptLine(const char* text) {
-    if (std::strstr(text, " (line ") || std::strstr(text, " (Line ")) return true;
-    while ((text = std::strchr(text, ':'))) {
-        ++text;
-        const size_t digitCount = std::strspn(text, "0123456789");
-        if (digitCount > 0 && std::strncmp(text + digitCount, ": ", 2) == 0) return true;
-    }
-    return false;
-}
-
-/// What is wrong with the pack, its scripts or the player's own files, though the game goes on, is for the
-/// user, too.
-void TellTrouble(int category, const char* text, void*) {
-    constexpr const char* kSubjects[] = {"VRNClient.cfg'",
-                                         "VRNClient.log'",
-                                         ".qms'",
-                                         "' of pack '",
-                                         "The game has no scene",
-                                         " scene file '",
-                                         "Cannot load object model '",
-                                         "Cannot load Resource '",
-                                         " : action '",
-                                         " : invalid parameter (",
-                                         "LUA Error !",
-                                         "not enough memory",
-                                         "assertion failed!"};
-    const auto isIn = [text](const char* subject) { return std::strstr(text, subject) != nullptr; };
-    if (std::any_of(std::begin(kSubjects), std::end(kSubjects), isIn) ||
-        (category == EngineCore::Log::kScripting && HasScriptLine(text)))
-        std::fprintf(stderr, "corvane: %s\n", text);
+/// What is wrong with the pack, its scripts or the machine, though the game goes on, is for the user, too.
+void TellTrouble(int, const char* text, void*) {
+    if (EngineCore::Log::IsTrouble()) std::fprintf(stderr, "corvane: %s\n", text);
 }
 
 int EndWithError() {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -83,6 +84,13 @@ TEST_F(MainTest, GoesOnWithoutWhatIsDamaged) {
     EXPECT_NE(errors.find("/VRNClient.cfg'\n"), std::string::npos) << errors;
 }
 
+TEST_F(MainTest, PlaysOnWithoutASoundCard) {
+    EXPECT_EQ(Play("/usr/bin/env' SDL_AUDIODRIVER=none '" CORVANE_PROGRAM, "'" CORVANE_SAMPLE_PACK "'"), 0);
+    const std::string errors = m_folder.Read("errors");
+    EXPECT_TRUE(errors.starts_with("corvane: No sound: ")) << errors;
+    EXPECT_EQ(std::count(errors.begin(), errors.end(), '\n'), 1) << errors;
+}
+
 TEST_F(MainTest, TellsWhatScriptsDoWrong) {
     const std::string pack = m_folder / "Wrong.qmk";
     ASSERT_NO_FATAL_FAILURE(Build(pack,
@@ -91,6 +99,7 @@ TEST_F(MainTest, TellsWhatScriptsDoWrong) {
                                   "end\n"
                                   "function Main.onInit ( )\n"
                                   "    log.message ( \"all is well\" )\n"
+                                  "    log.warning ( \"have a care\" )\n"
                                   "    application.setCurrentUserScene ( \"Nowhere\" )\n"
                                   "    user.sendEvent ( this.getUser ( ), \"Main\", \"onFail\" )\n"
                                   "    nothing.happens ( )\n"
@@ -105,8 +114,9 @@ TEST_F(MainTest, TellsWhatScriptsDoWrong) {
                   "for i in $(seq 300); do grep -qs luck '" + log + "' && break; sleep 0.1; done; kill $!;"),
               0);
     const std::string errors = m_folder.Read("errors");
-    for (const char* text : {"corvane: The game has no scene 'Nowhere'", "Cannot load Resource 'Nothing'",
-                             "action 'Wave' not found", "(line 8): attempt to index", "no luck"})
+    for (const char* text : {"corvane: have a care\n", "corvane: The game has no scene 'Nowhere'",
+                             "Cannot load Resource 'Nothing'", "action 'Wave' not found",
+                             "(line 9): attempt to index", "no luck"})
         EXPECT_NE(errors.find(text), std::string::npos) << errors;
     EXPECT_EQ(errors.find("all is well"), std::string::npos) << errors;
 }

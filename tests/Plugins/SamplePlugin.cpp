@@ -2,5 +2,5 @@
 
 extern "C" VRNX::Plugin* GetPlugin() {
     static Corvane::Testing::SamplePlugin plugin;
-    return &plugin;
+    return RegisterDynamicallyLinkedPlugin() ? &plugin : nullptr;
 }

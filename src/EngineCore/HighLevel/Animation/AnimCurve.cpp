@@ -101,6 +101,15 @@ void AnimCurve::Optimize() {
     OnKeysChanged();
 }
 
+void AnimCurve::MakeRotationsContinuous() {
+    if (m_keyType != kQuaternion) return;
+    auto* keys = reinterpret_cast<Key<Quaternion>*>(m_keys.GetData());
+    for (uint32_t i = 1; i < m_keyCount; ++i) {
+        Quaternion& q = keys[i].value;
+        if (q.Dot(keys[i - 1].value) < 0) q = {-q.x, -q.y, -q.z, -q.w};
+    }
+}
+
 template <typename T>
 uint32_t AnimCurve::FindKey(const Key<T>* keys, float time) const {
     const uint32_t last = m_keyCount - 1;

@@ -34,6 +34,8 @@ public:
     bool Scale(float factor);
     /// Removes keys between others of the same value.
     void Optimize();
+    /// Gives each rotation that of its two quaternions which lies nearer to the key before.
+    void MakeRotationsContinuous();
 
     uint32_t ComputeSystemMemoryUsed() const { return m_keys.GetSize(); }
     /// `version` is that of the clip's file.

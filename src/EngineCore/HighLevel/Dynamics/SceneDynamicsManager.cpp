@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 
 #include <algorithm>
+#include <sstream>
 
 #include "EngineCore/HighLevel/Dynamics/DYNController.h"
 #include "EngineCore/HighLevel/Dynamics/ODE.h"
@@ -323,6 +324,12 @@ bool SceneDynamicsManager::Collide(const Pair& pair) {
         if (second) second->AddContact(contact);
     }
     return true;
+}
+
+void SceneDynamicsManager::PrintODEConfiguration() {
+    Log::Message(Log::kDebug, "ODE Configuration :");
+    std::istringstream words(dGetConfiguration());
+    for (std::string word; words >> word;) Log::Message(Log::kDebug, word.c_str());
 }
 
 }  // namespace Corvane::EngineCore

@@ -60,6 +60,9 @@ public:
     /// on.
     void WakeBodies(const Box& region);
 
+    /// Logs how the physics library was built.
+    static void PrintODEConfiguration();
+
 private:
     /// The library is ready while somebody has one of these.
     struct Library {

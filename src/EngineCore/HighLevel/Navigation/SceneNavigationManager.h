@@ -42,6 +42,9 @@ public:
     }
 
     uint32_t GetNodeCount() const { return m_nodes.GetCount(); }
+    uint32_t ComputeSystemMemoryUsed() const {
+        return m_nodes.GetCount() * sizeof(Node) + m_lookupTable.GetCount() * sizeof(NodeLookupInfo);
+    }
     /// Null when there is no such node.
     const Node* GetNode(uint32_t node) const { return node < m_nodes.GetCount() ? &m_nodes[node] : nullptr; }
     void SetNodeOccupied(uint32_t node, bool occupied);

@@ -107,3 +107,7 @@ void* GetStaticallyLinkedPluginAt(unsigned index) {
 const char* GetStaticallyLinkedPluginNameAt(unsigned index) {
     return index < VRNX::linkedPluginCount ? VRNX::linkedPlugins[index].name : nullptr;
 }
+
+bool RegisterDynamicallyLinkedPlugin() {
+    return true;
+}

@@ -1,10 +1,13 @@
 #include "EngineCore/LowLevel/Core/ImageUtils.h"
 
-#include <jerror.h>
-#include <jpeglib.h>
 #include <sys/resource.h>
 
 #include <csetjmp>
+#include <cstdio>
+
+// They need what stands above.
+#include <jerror.h>
+#include <jpeglib.h>
 
 #include "EngineCore/LowLevel/Core/ImageCodec.h"
 

@@ -47,11 +47,21 @@ void WriteLine(const char* mark, const char* text) {
     std::fflush(output.file);
 }
 
+constexpr char kMessageMark[] = "...";
+constexpr char kWarningMark[] = "!!!";
+constexpr char kErrorMark[] = "XXX";
+
+/// Of the line that the callback hears on this thread.
+constinit thread_local const char* s_heardMark = kMessageMark;
+
 void Write(const char* mark, int category, const char* text) {
     if (!text) text = "";
     // The callback doesn't hear lines of its own.
     auto& callback = GetOutput().callback;
-    if (!callback.IsInside()) callback(category, text);
+    if (!callback.IsInside()) {
+        s_heardMark = mark;
+        callback(category, text);
+    }
     WriteLine(mark, text);
 }
 
@@ -60,10 +70,6 @@ void WriteFormatted(const char* mark, int category, const char* format, va_list 
     text.FormatList(format, arguments);
     Write(mark, category, text.GetText());
 }
-
-constexpr char kMessageMark[] = "...";
-constexpr char kWarningMark[] = "!!!";
-constexpr char kErrorMark[] = "XXX";
 
 }  // namespace
 
@@ -100,6 +106,10 @@ void Log::ErrorF(int category, const char* format, ...) {
 
 void Log::SetCallback(Callback callback) {
     GetOutput().callback.Set(std::move(callback));
+}
+
+bool Log::IsTrouble() {
+    return s_heardMark != kMessageMark;
 }
 
 bool Log::SetOutputFile(const char* path) {

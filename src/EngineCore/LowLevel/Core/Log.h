@@ -35,6 +35,8 @@ public:
 
     /// When this returns, no other thread is inside the old callback any more.
     static void SetCallback(Callback callback);
+    /// For the callback: whether the line that it hears is a warning or an error.
+    static bool IsTrouble();
     /// Starts a new log file; a null path closes the current one.
     static bool SetOutputFile(const char* path);
 

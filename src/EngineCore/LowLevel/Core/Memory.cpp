@@ -10,6 +10,7 @@
 
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
+#include <sanitizer/lsan_interface.h>
 
 // The compiler ships the function without its header.
 extern "C" size_t __sanitizer_get_allocated_size(const volatile void* block);
@@ -19,6 +20,11 @@ extern "C" size_t __sanitizer_get_allocated_size(const volatile void* block);
 /// without, too. And memory may run out, as without a sanitizer.
 __attribute__((visibility("default"))) const char* __asan_default_options() {
     return "intercept_tls_get_addr=0:allocator_may_return_null=1";
+}
+
+/// Newer graphics drivers keep some blocks until the program ends.
+__attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+    return "leak:libgallium";
 }
 #endif
 

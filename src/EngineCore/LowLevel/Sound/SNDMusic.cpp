@@ -24,7 +24,8 @@ std::unique_ptr<SNDSource> SNDMusic::CreateSource() const {
 
 bool SNDMusic::Load() {
     File file;
-    if (!SNDDevice::IsAvailable()) return false;
+    // Without a sound card it stays silent.
+    if (!SNDDevice::IsAvailable()) return true;
     SNDDevice::GetInstance()->FinishRecording(GetName());
     if (!OpenForLoad(file, true)) return false;
     const auto content = std::make_shared<Buffer>();

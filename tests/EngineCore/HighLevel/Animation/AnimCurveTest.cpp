@@ -64,6 +64,24 @@ TEST(AnimCurveTest, KeysCanBeEdited) {
     EXPECT_EQ(getValues(), values);
 }
 
+TEST(AnimCurveTest, MakesRotationsContinuous) {
+    AnimCurve curve;
+    for (uint32_t i = 0; i < 20; ++i) {
+        Quaternion rotation;
+        rotation.SetAngles(0, float(i) * 0.7f, 0);
+        // Both stand for the same rotation.
+        if (i % 3 == 0) rotation = {-rotation.x, -rotation.y, -rotation.z, -rotation.w};
+        curve.AddKey(i, rotation);
+    }
+    curve.MakeRotationsContinuous();
+    for (uint32_t i = 0; i < 20; ++i) {
+        Quaternion before, rotation;
+        ASSERT_TRUE(curve.Evaluate(float(i), rotation) && curve.Evaluate(float(i) - 1, before));
+        EXPECT_GT(rotation.Dot(before), 0.9f) << i;
+        EXPECT_NEAR(std::abs(rotation.w), std::abs(std::cos(float(i) * 0.35f)), 1e-5f) << i;
+    }
+}
+
 TEST(AnimCurveTest, FindsKeysAtAnyDistances) {
     Testing::RandomGeometry random;
     for (uint32_t largestStep : {1, 2, 100}) {

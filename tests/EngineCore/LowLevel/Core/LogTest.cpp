@@ -70,6 +70,7 @@ TEST_F(LogTest, CallbackComesFirstAndMayLog) {
         heard.push_back(std::to_string(category) + text);
         EXPECT_EQ(ReadLines().size(), 0u);
         Log::Message(Log::kGeneral, "from within");
+        EXPECT_TRUE(Log::IsTrouble());
         Log::SetCallback(nullptr);
     });
     Log::Warning(Log::kSound, "first");
