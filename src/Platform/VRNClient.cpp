@@ -281,9 +281,7 @@ VRNClient_Value VRNClient_GetEnvironmentVariable(const char* name) {
 
 bool VRNClient_SaveEnvironment(const char* name) {
     GamePlayer* user = GetCurrentPlayer();
-    if (!user) return false;
-    user->SetEnvironmentName(name);
-    return s_client->GetGame()->SaveCurrentPlayerEnvironment();
+    return user && s_client->GetGameManager().SaveEnvironment(user, name);
 }
 
 bool VRNClient_LoadEnvironment(const char* name) {

@@ -37,14 +37,18 @@ VRNCLIENT_API void VRNClient_Shutdown(void);
 /* Where the game appears. */
 
 /* Opens a window to play in. The player then follows its size, pauses while it is minimised, and stops when
- * it is closed. False when there is no display, or no OpenGL ES 2.0; VRNClient_GetError tells why. */
+ * it is closed. False when there is no display, or no OpenGL ES 2.0; VRNClient_GetError tells why.
+ * A program asks SDL anew for the buffer sizes of its own later windows; its other wishes stay. */
 VRNCLIENT_API bool VRNClient_OpenWindow(const char* title, int width, int height);
 
 /* For a program with a window of its own. The container is an SDL_Window whose OpenGL ES 2.0 context is
  * current, the rectangle is the game's part of it in pixels, from the upper left corner. To be called again
  * whenever the size changes. Without a container the game runs unseen, and finds no textures to load. Before
  * the context ends, the player must have no container any more; a new one may follow. The player draws in
- * this context whichever is current, and leaves that one current. */
+ * this context whichever is current, and leaves that one current.
+ * A frame leaves the context's states as its last drawing needed them: a program, buffers and textures are
+ * bound, and neither alpha nor depth is written, not even by glClear. What the program draws there sets all
+ * that it needs, and has nothing to put back but the frame buffer. */
 VRNCLIENT_API void VRNClient_SetGraphicContainer(void* container, int left, int top, int right, int bottom);
 VRNCLIENT_API void VRNClient_SetInputContainer(void* container, int left, int top, int right, int bottom);
 VRNCLIENT_API void VRNClient_SetFullscreen(bool fullscreen);
@@ -155,9 +159,9 @@ VRNCLIENT_API void VRNClient_UnlockPixelMap(const char* name);
 VRNCLIENT_API bool VRNClient_SetEnvironmentVariable(const char* name, VRNClient_Value value);
 /* The string, if it is one, stays until the next call. */
 VRNCLIENT_API VRNClient_Value VRNClient_GetEnvironmentVariable(const char* name);
-/* Saved environments belong to the game, and are found by name. */
+/* Saved environments belong to the game, and are found by name. The game goes on saving where it did. */
 VRNCLIENT_API bool VRNClient_SaveEnvironment(const char* name);
-/* Variables that were not saved stay as they are. */
+/* Variables that were not saved stay as they are. The game saves into this environment from now on. */
 VRNCLIENT_API bool VRNClient_LoadEnvironment(const char* name);
 
 #ifdef __cplusplus

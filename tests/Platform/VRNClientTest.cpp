@@ -6,6 +6,9 @@
 #include <filesystem>
 #include <set>
 
+#include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/Kernel/Kernel.h"
 #include "Platform/EngineScope.h"
 #include "tests/Support/GLTest.h"
 #include "tests/Support/TemporaryFolder.h"
@@ -82,6 +85,16 @@ TEST_F(VRNClientTest, AGameMovesToAnotherWindow) {
     SDL_GL_MakeCurrent(GetWindow()->GetSDLWindow(), m_context);
     glDisable(GL_SCISSOR_TEST);
     VRNClient_Shutdown();
+}
+
+TEST_F(VRNClientTest, ABackupIsNotWhereTheGameGoesOnSaving) {
+    VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
+    Run(5);
+    const EngineCore::Game* game = EngineCore::Kernel::GetInstance()->GetGameFactory()->GetFirstGame();
+    ASSERT_TRUE(game && game->GetCurrentPlayer());
+    EXPECT_TRUE(VRNClient_SaveEnvironment("backup"));
+    EXPECT_EQ(game->GetCurrentPlayer()->GetEnvironmentName(), "Progress");
+    EXPECT_TRUE(VRNClient_LoadEnvironment("backup"));
 }
 
 TEST_F(VRNClientTest, LeavesTheProgramItsLanguage) {

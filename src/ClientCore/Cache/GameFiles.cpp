@@ -53,6 +53,15 @@ String GameFiles::Find(const Game& game, const String& uri) {
     return EngineEnvironment::Get().workPath + path;
 }
 
+String GameFiles::GetFolderName(const Game& game) {
+    if (game.IsInstalled()) return game.GetName();
+    const String& folder = game.GetPackDirectory();
+    const int scheme = folder.FindFirst("://");
+    const int siteEnd = scheme < 0 ? -1 : folder.FindFirst("/", uint32_t(scheme) + 3);
+    const String origin = siteEnd < 0 ? folder : folder.Left(uint32_t(siteEnd)).ToLower();
+    return game.GetName() + " (" + origin + ")";
+}
+
 String GameFiles::GetExportPath(const Game& game, const String& uri) {
     const auto toFileName = [](const String& name) {
         // Neither hidden nor another folder.
@@ -62,7 +71,7 @@ String GameFiles::GetExportPath(const Game& game, const String& uri) {
     };
     const String file = toFileName(uri.Mid(uri.TrimAfterLastSlash().GetLength()));
     const String folder = (IsPicture(file) ? Host::GetPicturesFolder() : Host::GetDocumentsFolder()).c_str();
-    return folder + toFileName(game.GetName()) + "/" + file;
+    return folder + toFileName(GetFolderName(game)) + "/" + file;
 }
 
 bool GameFiles::Export(const Game& game, const String& uri, const Buffer& data) {

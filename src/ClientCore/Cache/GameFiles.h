@@ -14,6 +14,9 @@ public:
     /// when there is one of that name that no game has written, or that was changed since.
     static bool Export(const EngineCore::Game& game, const EngineCore::String& uri,
                        const EngineCore::Buffer& data);
+    /// What a game's own folders are called. A game may call itself like any other, so one that its user
+    /// hasn't put here has its site behind the name.
+    static EngineCore::String GetFolderName(const EngineCore::Game& game);
     /// Whether a pack lies where its user has put it, and not where games write: only then may there be
     /// native code beside it.
     static bool IsFromUser(const EngineCore::String& packPath);

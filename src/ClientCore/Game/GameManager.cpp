@@ -79,8 +79,11 @@ void GameManager::RunOneFrame() {
 
     if (m_environmentXML.IsEmpty()) return;
     const XMLDoc& document = m_environmentXML.GetDocument();
-    for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement())
-        MessageBuilder::GamePlayerEnvironmentLoad(root->FirstChildElement("VE"), m_game);
+    for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement()) {
+        const XMLNode* environment = root->FirstChildElement("VE");
+        GamePlayer* user = environment ? GetOwner(*environment) : nullptr;
+        if (user) MessageBuilder::GamePlayerEnvironmentLoad(*environment, *user);
+    }
     m_environmentXML.Empty();
 }
 

@@ -31,8 +31,8 @@ public:
 
     ~GameManager() { SetGame(nullptr); }
 
-    /// The folder of saved environments. Ends with '/'.
-    void SetSavesRoot(const EngineCore::String& path) { m_savesRoot = path; }
+    /// The folder of saved environments. Ends with '/'. What killed players have left in it unfinished goes.
+    void SetSavesRoot(const EngineCore::String& path);
 
     /// Serves a game from now on, or none.
     void SetGame(EngineCore::Game* game);
@@ -53,6 +53,7 @@ public:
 
     // The session.
 
+    /// Changes with the session's host.
     uint32_t GetLocalUserID() const { return m_localUserID; }
     /// The user at this device is known to the others by it.
     void SetLocalUserID(uint32_t id);
@@ -78,7 +79,20 @@ public:
     /// Of another user, who is heard from where the game has placed the user's voice.
     void PlayVoice(uint32_t userID, const Voice& voice) const;
 
-    // Environments. With a pattern, in which '*' stands for any characters, only the variables that it fits.
+    // Environments. Each lies in the folder of its game, and there, when a server keeps it too, in that of
+    // the account that saved it. What was saved without a login is read where an account has none of its own.
+
+    /// Who has logged in, whatever the session's host calls the user. 0 for nobody.
+    void SetAccountID(uint32_t id);
+    /// Who that is to the environment server; 0 also without one.
+    uint32_t GetAccountID() const;
+    /// The user whom a "VE" element is for. Null for nobody in the game.
+    EngineCore::GamePlayer* GetOwner(const EngineCore::XMLNode& environment) const;
+    /// Of the game that runs. Ends with '/'.
+    EngineCore::String GetEnvironmentFolder() const;
+    EngineCore::String GetEnvironmentPath(const EngineCore::String& name, uint32_t accountID) const;
+
+    // With a pattern, in which '*' stands for any characters, only the variables that it fits.
 
     /// With a pattern, the variables are kept as they are now and written by `WriteEnvironments`. Never loses
     /// a file that it can't read: the whole environment moves it aside, single variables are refused.
@@ -95,11 +109,9 @@ public:
 
 private:
     struct UnwrittenEnvironment {
-        uint32_t userID;
         EngineCore::String name;
-        /// What was saved of it, if not all.
+        /// What was saved of it.
         std::set<std::string> patterns;
-        bool isWhole = false;
         SavedEnvironment content;
     };
 
@@ -108,12 +120,14 @@ private:
     void PlaceVoices() const;
     /// Whether the message has left for other players, or a hook has consumed it.
     bool FilterMessage(const uint8_t* record, uint32_t size) const;
-    EngineCore::String GetEnvironmentPath(const EngineCore::String& name) const;
+    /// Where the user's is read.
+    EngineCore::String FindEnvironment(const EngineCore::String& name) const;
     bool WriteEnvironment(const EngineCore::String& path, const UnwrittenEnvironment& environment);
 
     EngineCore::Game* m_game = nullptr;
     uint32_t m_gameKey = 0;
     uint32_t m_localUserID = 0;
+    uint32_t m_accountID = 0;
     EngineCore::IntegerHashTable<EngineCore::Ref<GameUser>> m_users;
     EngineCore::String m_savesRoot;
     /// By file.

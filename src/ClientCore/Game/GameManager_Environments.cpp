@@ -1,7 +1,11 @@
 #include "ClientCore/Game/GameManager.h"
 
-#include <cstdio>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
 
+#include "ClientCore/Cache/GameFiles.h"
+#include "ClientCore/Messaging/MessageBuilder.h"
 #include "ClientCore/Network/EnvironmentServer.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -27,30 +31,61 @@ String GetFileName(const String& name) {
     return encoded.GetLength() > kLongest ? "_" + Sha1::Compute(name) : encoded;
 }
 
-/// A file that can't be read may be a later version's, or still be of use to somebody.
-void KeepUnreadableFile(const String& path) {
-    if (!FileUtils::FileExists(path) || SavedEnvironment().Load(path)) return;
-    String kept = path + ".old";
-    for (int i = 2; FileUtils::FileExists(kept); ++i) kept.Format("%s.old%i", path.GetText(), i);
-    if (std::rename(path.GetText(), kept.GetText()) == 0)
-        Log::WarningF(Log::kLoadSave, "It is kept as '%s'", kept.GetText());
-}
-
 }  // namespace
 
-String GameManager::GetEnvironmentPath(const String& name) const {
-    return m_savesRoot + GetFileName(m_game->GetName()) + '/' + GetFileName(name) + ".qms";
+void GameManager::SetSavesRoot(const String& path) {
+    m_savesRoot = path;
+    std::error_code error;
+    std::filesystem::recursive_directory_iterator file(path.GetText(), error);
+    for (; !error && file != std::filesystem::recursive_directory_iterator(); file.increment(error)) {
+        // A younger one may be what another player writes right now.
+        const auto youngest = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
+        std::error_code fileError;
+        if (file->path().extension() == ".tmp" && file->last_write_time(fileError) < youngest && !fileError)
+            std::filesystem::remove(file->path(), fileError);
+    }
+}
+
+void GameManager::SetAccountID(uint32_t id) {
+    // What waits is the former one's.
+    WriteEnvironments();
+    m_accountID = id;
+}
+
+uint32_t GameManager::GetAccountID() const {
+    // A login may be for a session alone, in the middle of a game that goes on with what the device has.
+    const bool hasServer = m_game && !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
+    return hasServer ? m_accountID : 0;
+}
+
+GamePlayer* GameManager::GetOwner(const XMLNode& environment) const {
+    const String id = MessageBuilder::GetAttribute(environment, {"i", "userId"});
+    if (!m_game || id.IsEmpty()) return nullptr;
+    const auto number = uint32_t(std::strtoul(id.GetText(), nullptr, 10));
+    return number == m_accountID ? m_game->GetCurrentPlayer() : m_game->GetPlayer(number);
+}
+
+String GameManager::GetEnvironmentFolder() const {
+    return m_savesRoot + GetFileName(GameFiles::GetFolderName(*m_game)) + '/';
+}
+
+String GameManager::GetEnvironmentPath(const String& name, uint32_t accountID) const {
+    const String account = accountID ? String().Format("_%u/", accountID) : String();
+    return GetEnvironmentFolder() + account + GetFileName(name) + ".qms";
+}
+
+String GameManager::FindEnvironment(const String& name) const {
+    const String path = GetEnvironmentPath(name, GetAccountID());
+    return FileUtils::FileExists(path) ? path : GetEnvironmentPath(name, 0);
 }
 
 bool GameManager::SaveEnvironment(GamePlayer* user, const String& name, const char* pattern) {
-    const String path = GetEnvironmentPath(name);
+    const String path = GetEnvironmentPath(name, GetAccountID());
     const auto [found, isNew] = m_unwrittenEnvironments.try_emplace(path.GetText());
     UnwrittenEnvironment& environment = found->second;
     SavedEnvironment& saved = environment.content;
-    if (!pattern) {
-        KeepUnreadableFile(path);
-        saved.variables.RemoveAll(true);
-    } else if (isNew && FileUtils::FileExists(path) && !saved.Load(path)) {
+    const String former = pattern && isNew ? FindEnvironment(name) : String();
+    if (FileUtils::FileExists(former) && !saved.Load(former)) {
         m_unwrittenEnvironments.erase(found);
         Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
         SetVariableStatus(*user, pattern, kNone);
@@ -68,11 +103,9 @@ bool GameManager::SaveEnvironment(GamePlayer* user, const String& name, const ch
     }
     saved.title = user->GetEnvironmentTitle();
     saved.description = user->GetEnvironmentDescription();
-    environment.userID = user->GetID();
     environment.name = name;
-    environment.isWhole = !pattern;
+    environment.patterns.insert(pattern ? pattern : "*");
     if (!pattern) return WriteEnvironment(path, m_unwrittenEnvironments.extract(found).mapped());
-    environment.patterns.insert(pattern);
     SetVariableStatus(*user, pattern, kSaving);
     return true;
 }
@@ -84,16 +117,18 @@ void GameManager::WriteEnvironments() {
 
 bool GameManager::WriteEnvironment(const String& path, const UnwrittenEnvironment& environment) {
     FileUtils::CreateDirectory(path.TrimAfterLastSlash());
-    const bool isSaved = environment.content.Save(path);
-    GamePlayer* user = m_game->GetPlayer(environment.userID);
+    std::set<std::string> patterns = environment.patterns;
+    // What the server still lacks goes with it.
+    if (EnvironmentServer::IsBehind(path)) patterns = {"*"};
+    const SavedEnvironment& content = environment.content;
+    const bool isSaved = m_environmentServer ? m_environmentServer->Write(content, path) : content.Save(path);
+    GamePlayer* user = m_game->GetCurrentPlayer();
     if (!user) return isSaved;
-    const std::set<std::string>& patterns = environment.patterns;
     for (const std::string& pattern : patterns)
         SetVariableStatus(*user, pattern.c_str(), isSaved ? kReady : kNone);
     if (m_environmentServer) {
-        const bool isOnePattern = !environment.isWhole && patterns.size() == 1;
-        m_environmentServer->Save(*user, environment.name, environment.content.variables,
-                                  isOnePattern ? patterns.begin()->c_str() : nullptr, path);
+        m_environmentServer->Save(*user, environment.name, content.variables,
+                                  patterns.size() == 1 ? patterns.begin()->c_str() : "*", path);
     }
     return isSaved;
 }
@@ -101,18 +136,19 @@ bool GameManager::WriteEnvironment(const String& path, const UnwrittenEnvironmen
 bool GameManager::LoadEnvironment(GamePlayer* user, const String& name, const char* pattern) {
     WriteEnvironments();
     SavedEnvironment saved;
-    const bool isLoaded = saved.Load(GetEnvironmentPath(name));
+    const bool isLoaded = saved.Load(FindEnvironment(name));
+    Array<std::pair<String, AIVariable>> variables;
     for (uint32_t i = 0; i < saved.variables.GetCount(); ++i) {
         if (Fits(saved.variables.GetKeyAt(i), pattern))
-            user->SetEnvironmentVariable(saved.variables.GetKeyAt(i), saved.variables.GetValueAt(i));
+            variables.Add({saved.variables.GetKeyAt(i), saved.variables.GetValueAt(i)});
     }
+    user->SetEnvironmentVariables(variables);
     if (isLoaded && !pattern) {
         user->SetEnvironmentTitle(saved.title);
         user->SetEnvironmentDescription(saved.description);
     }
     // What it answers comes later.
-    const bool isRequested =
-        m_environmentServer && m_environmentServer->Load(*user, name, pattern, GetEnvironmentPath(name));
+    const bool isRequested = m_environmentServer && m_environmentServer->Load(*user, name, pattern);
     return isLoaded || isRequested;
 }
 

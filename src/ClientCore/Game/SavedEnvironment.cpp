@@ -1,5 +1,9 @@
 #include "ClientCore/Game/SavedEnvironment.h"
 
+#include <unistd.h>
+
+#include <cstdio>
+
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -28,6 +32,16 @@ bool Unpack(File& file) {
     return true;
 }
 
+/// A damaged file may be a later version's, or still be of use to somebody. Gives the new name of one.
+String MoveUnreadableFile(const String& path) {
+    if (!FileUtils::FileExists(path) || SavedEnvironment().Load(path)) return {};
+    // It may only be that too many files are open.
+    const bool isDamaged = Buffer().LoadFromFile(path.GetText()) || access(path.GetText(), R_OK) != 0;
+    String kept = path + ".old";
+    for (int i = 2; FileUtils::FileExists(kept); ++i) kept.Format("%s.old%i", path.GetText(), i);
+    return isDamaged && std::rename(path.GetText(), kept.GetText()) == 0 ? kept : String();
+}
+
 }  // namespace
 
 void SetVariableStatus(GamePlayer& user, const char* pattern, VariableStatus status) {
@@ -52,7 +66,15 @@ bool SavedEnvironment::Save(const String& path) const {
     content.Swap(file.GetStream());
     file << kMagic << kVersion << content.GetSize();
     file.WriteCompressedBuffer(content.GetData(), content.GetSize());
-    return file.Close();
+
+    const String kept = MoveUnreadableFile(path);
+    const bool isSaved = file.Close();
+    if (kept.IsEmpty()) return isSaved;
+    if (isSaved)
+        Log::WarningF(Log::kLoadSave, "What was in its place is kept as '%s'", kept.GetText());
+    else
+        std::rename(kept.GetText(), path.GetText());
+    return isSaved;
 }
 
 bool SavedEnvironment::Load(const String& path) {

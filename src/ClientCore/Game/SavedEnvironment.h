@@ -19,7 +19,7 @@ struct SavedEnvironment {
     EngineCore::String description;
     EngineCore::GamePlayer::Environment variables;
 
-    /// A crash or a full disk leaves the old file as it was.
+    /// A crash or a full disk leaves the old file as it was. One that can't be read makes room and is kept.
     bool Save(const EngineCore::String& path) const;
     /// False, with a warning and without a change, when the file is damaged.
     bool Load(const EngineCore::String& path);

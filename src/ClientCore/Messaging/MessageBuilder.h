@@ -23,8 +23,8 @@ public:
                                                    const char* pattern, EngineCore::String& xml);
     static void AiVariableValueToXML(const EngineCore::AIVariable& variable, const EngineCore::String& name,
                                      EngineCore::String& xml);
-    /// Applies a "VE" element to the game's user of that identifier. False when there is no such user.
-    static bool GamePlayerEnvironmentLoad(const EngineCore::XMLNode* node, EngineCore::Game* game);
+    /// Applies a "VE" element to the user whom it is for. Without a name it is about the user's current one.
+    static void GamePlayerEnvironmentLoad(const EngineCore::XMLNode& node, EngineCore::GamePlayer& user);
     /// Reads a variable element and gives its name. Another element leaves the variable as it is.
     static EngineCore::String XMLToAiVariableValue(EngineCore::AIVariable* variable,
                                                    const EngineCore::XMLNode* node);

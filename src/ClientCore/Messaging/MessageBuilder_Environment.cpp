@@ -104,20 +104,19 @@ String MessageBuilder::XMLToAiVariableValue(AIVariable* variable, const XMLNode*
     return GetAttribute(*node, {"n", "name"});
 }
 
-bool MessageBuilder::GamePlayerEnvironmentLoad(const XMLNode* node, Game* game) {
-    const String id = node ? GetAttribute(*node, {"i", "userId"}) : String();
-    GamePlayer* user = game && !id.IsEmpty() ? game->GetPlayer(Parse(id, 0u)) : nullptr;
-    if (!user) return false;
-    user->SetEnvironmentName(GetAttribute(*node, {"n", "name"}));
+void MessageBuilder::GamePlayerEnvironmentLoad(const XMLNode& node, GamePlayer& user) {
+    const String environment = GetAttribute(node, {"n", "name"});
+    if (!environment.IsEmpty()) user.SetEnvironmentName(environment);
 
     // An environment without variables gets one, by which scripts see that it is there.
-    if (node->GetChildCount() == 0) user->SetEnvironmentVariable("__Dummy__", AIVariable());
-    for (uint32_t i = 0; i < node->GetChildCount(); ++i) {
+    if (node.GetChildCount() == 0) user.SetEnvironmentVariable("__Dummy__", AIVariable());
+    Array<std::pair<String, AIVariable>> variables;
+    for (uint32_t i = 0; i < node.GetChildCount(); ++i) {
         AIVariable value;
-        const String name = XMLToAiVariableValue(&value, node->GetChild(i));
-        if (value.GetType() != AIVariable::kNil) user->SetEnvironmentVariable(name, value);
+        String name = XMLToAiVariableValue(&value, node.GetChild(i));
+        if (value.GetType() != AIVariable::kNil) variables.Add({std::move(name), std::move(value)});
     }
-    return true;
+    user.SetEnvironmentVariables(variables);
 }
 
 }  // namespace Corvane::ClientCore

@@ -31,62 +31,82 @@ void EnvironmentServer::SetSession(const String& url, const String& cookie) {
     m_cookies[url.GetText()] = cookie;
 }
 
-GamePlayer* EnvironmentServer::GetUser(uint32_t id) const {
-    const Game* game = m_network.GetGameManager().GetGame();
-    return game ? game->GetPlayer(id) : nullptr;
+GamePlayer* EnvironmentServer::GetUser(const String& path) const {
+    const GameManager& manager = m_network.GetGameManager();
+    const Game* game = manager.GetGame();
+    return game && path.BeginsBy(manager.GetEnvironmentFolder()) ? game->GetCurrentPlayer() : nullptr;
 }
 
 void EnvironmentServer::Send(const RequestPtr& request) {
     const auto cookie = m_cookies.find(m_network.GetInfos().environmentURL.GetText());
     if (cookie != m_cookies.end()) request->SetCookie(cookie->second);
+    request->SetMaxSize(NetworkManager::kMaxAnswerSize);
     m_network.GetHTTPClient()->Send(request);
+}
+
+bool EnvironmentServer::IsBehind(const String& path) {
+    return FileUtils::FileExists(GetMark(path)) && FileUtils::FileExists(path);
+}
+
+bool EnvironmentServer::Write(const SavedEnvironment& environment, const String& path) {
+    // An older one must neither arrive behind it nor count as this one.
+    if (const auto save = m_saves.extract(path.GetText())) save.mapped()->Cancel();
+    const String mark = GetMark(path);
+    if (m_network.GetInfos().environmentURL.IsEmpty() || FileUtils::FileExists(mark))
+        return environment.Save(path);
+    // The mark comes first: whatever happens in between, the newer file counts.
+    const bool isMarked = FileUtils::SaveFileBuffer(mark, Buffer());
+    const bool isSaved = environment.Save(path);
+    if (!isSaved) FileUtils::DeleteFile(mark);
+    return isSaved && isMarked;
 }
 
 void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePlayer::Environment& variables,
                              const char* pattern, const String& path) {
     const NetworkInfos& infos = m_network.GetInfos();
-    if (infos.environmentURL.IsEmpty()) return;
-    const String mark = GetMark(path);
-    const bool isBehind = FileUtils::FileExists(mark);
-    if (!isBehind) FileUtils::SaveFileBuffer(mark, Buffer());
-    if (!infos.environmentMethod) return;
-    // The variables of a save that failed, or that this one replaces, go with it and learn how it ends.
-    if (isBehind) pattern = nullptr;
-
+    if (infos.environmentURL.IsEmpty() || !infos.environmentMethod) return;
     String xml;
-    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(user.GetID(), name, variables, pattern, xml);
+    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(m_network.GetGameManager().GetAccountID(), name,
+                                                       variables, pattern, xml);
     const RequestPtr request = HTTPRequest::CreateDataPostRequest(infos.environmentURL);
     request->AddPostValue("VE", xml);
-    const std::string fittingNames = pattern ? pattern : "*";
-    SetVariableStatus(user, fittingNames.c_str(), kSaving);
-    request->SetCallback([=, this, userID = user.GetID()](HTTPRequest& ended) {
-        const bool isSaved = ended.GetState() == HTTPRequest::kSucceeded;
-        if (isSaved) FileUtils::DeleteFile(mark);
-        if (GamePlayer* saver = GetUser(userID))
-            SetVariableStatus(*saver, fittingNames.c_str(), isSaved ? kReady : kNone);
-        if (isSaved) m_network.ProcessXML(ended.GetBody(), nullptr);
+    SetVariableStatus(user, pattern, kSaving);
+    request->SetCallback([=, this, names = std::string(pattern)](HTTPRequest& ended) {
         m_saves.erase(path.GetText());
+        const bool isSaved = ended.GetState() == HTTPRequest::kSucceeded && IsConfirmed(ended.GetBody());
+        if (isSaved) FileUtils::DeleteFile(GetMark(path));
+        if (GamePlayer* saver = GetUser(path))
+            SetVariableStatus(*saver, names.c_str(), isSaved ? kReady : kNone);
     });
-    // An older one must not arrive behind it.
-    RequestPtr& save = m_saves[path.GetText()];
-    if (save) save->Cancel();
-    save = request;
+    m_saves[path.GetText()] = request;
     Send(request);
 }
 
-bool EnvironmentServer::Load(GamePlayer& user, const String& name, const char* pattern, const String& path) {
+bool EnvironmentServer::IsConfirmed(const Buffer& answer) {
+    const String text(reinterpret_cast<const char*>(answer.GetData()), answer.GetSize());
+    // Of the variables it can only tell what it was sent, and they may have changed since.
+    return !String(text).URLDecode().Contains("<") || m_network.ProcessXML(answer, "");
+}
+
+bool EnvironmentServer::Load(GamePlayer& user, const String& name, const char* pattern) {
+    const GameManager& manager = m_network.GetGameManager();
+    const uint32_t account = manager.GetAccountID();
+    const String path = manager.GetEnvironmentPath(name, account);
     const String& address = m_network.GetInfos().environmentURL;
-    if (address.IsEmpty() || FileUtils::FileExists(GetMark(path))) return false;
-    const String url = address + (address.Contains("?") ? "&" : "?") +
-                       String().Format("i=%u&n=", user.GetID()) + String(name).URLEncode();
+    if (address.IsEmpty() || IsBehind(path)) return false;
+    const String url = address + (address.Contains("?") ? "&" : "?") + String().Format("i=%u&n=", account) +
+                       String(name).URLEncode();
     const RequestPtr request = HTTPRequest::CreateGetRequest(url);
     const std::string fittingNames = pattern ? pattern : "*";
     // Scripts may wait for one that isn't there yet.
     if (pattern && !String(pattern).Contains("*")) user.AddEnvironmentVariable(pattern);
     SetVariableStatus(user, fittingNames.c_str(), kLoading);
-    request->SetCallback([=, this, userID = user.GetID()](HTTPRequest& ended) {
-        if (GamePlayer* loader = GetUser(userID)) EndLoading(*loader, fittingNames.c_str());
-        if (ended.GetState() == HTTPRequest::kSucceeded)
+    request->SetCallback([=, this, &manager](HTTPRequest& ended) {
+        GamePlayer* loader = GetUser(path);
+        if (!loader) return;
+        EndLoading(*loader, fittingNames.c_str());
+        // Somebody else may have logged in meanwhile.
+        if (ended.GetState() == HTTPRequest::kSucceeded && account == manager.GetAccountID())
             m_network.ProcessXML(ended.GetBody(), fittingNames.c_str());
     });
     Send(request);

@@ -10,10 +10,11 @@ namespace Corvane::ClientCore {
 
 class HTTPRequest;
 class NetworkManager;
+struct SavedEnvironment;
 
 /// Keeps users' environments on the server that the kernel's `NetworkInfos` names. It gets a "VE" element by
-/// form post, as the field "VE", and is asked for one with the user's identifier "i" and the environment's
-/// name "n".
+/// form post, as the field "VE", and is asked for one with the user's account "i" and the environment's name
+/// "n". It answers a save with nothing, a word or a document.
 ///
 /// Beside the file of an environment that the server doesn't have yet stands an empty one, its mark. As long
 /// as it is there, the file counts, and the next save sends all of it.
@@ -24,22 +25,27 @@ public:
     /// What the server at an address is to know its visitor by.
     void SetSession(const EngineCore::String& url, const EngineCore::String& cookie);
 
-    /// Sends what has been saved in a file: the variables that fit the pattern, or all. Their status tells
-    /// how it goes.
+    /// Whether the server lacks what the file has.
+    static bool IsBehind(const EngineCore::String& path);
+    /// Writes a file that the server is to have, too.
+    bool Write(const SavedEnvironment& environment, const EngineCore::String& path);
+    /// Sends of what was written the variables that fit the pattern. Their status tells how it goes.
     void Save(EngineCore::GamePlayer& user, const EngineCore::String& name,
               const EngineCore::GamePlayer::Environment& variables, const char* pattern,
               const EngineCore::String& path);
-    /// False when the file counts, or there is no server.
-    bool Load(EngineCore::GamePlayer& user, const EngineCore::String& name, const char* pattern,
-              const EngineCore::String& path);
+    /// Asks for the variables that fit the pattern, or all. False when the file counts, or there is no
+    /// server.
+    bool Load(EngineCore::GamePlayer& user, const EngineCore::String& name, const char* pattern);
     /// Forgets the sessions. What is on its way still arrives.
     void Reset() { m_cookies.clear(); }
 
 private:
     using RequestPtr = std::shared_ptr<HTTPRequest>;
 
-    /// Null when it has left.
-    EngineCore::GamePlayer* GetUser(uint32_t id) const;
+    /// Who plays the game that the file belongs to. Null when it has ended.
+    EngineCore::GamePlayer* GetUser(const EngineCore::String& path) const;
+    /// Whether an answer means that the server has what it was sent.
+    bool IsConfirmed(const EngineCore::Buffer& answer);
     void Send(const RequestPtr& request);
 
     NetworkManager& m_network;

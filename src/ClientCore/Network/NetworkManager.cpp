@@ -130,6 +130,7 @@ void NetworkManager::SendLogin(const std::shared_ptr<HTTPRequest>& request) {
         if (m_status == NetworkInfos::kPending)
             m_status = isKnown ? NetworkInfos::kAvailable : NetworkInfos::kIdle;
     });
+    request->SetMaxSize(kMaxAnswerSize);
     m_httpClient.Send(request);
 }
 
@@ -143,6 +144,7 @@ void NetworkManager::SearchLANServer(uint16_t port) {
 }
 
 void NetworkManager::Disconnect() {
+    m_gameManager.SetAccountID(0);
     if (m_login) std::exchange(m_login, nullptr)->Cancel();
     if (m_peers) m_peers->Reset();
     ForgetServers();

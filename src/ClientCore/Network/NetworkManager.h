@@ -20,6 +20,8 @@ using EngineCore::NetworkInfos;
 class NetworkManager : public NetworkService {
 public:
     static constexpr uint16_t kDefaultPort = 5354;
+    /// Of an answer that `ProcessXML` takes, as a frame waits for it.
+    static constexpr uint32_t kMaxAnswerSize = 16 << 20;
 
     /// How the links to other players join, before the first manager. Without them there are no servers.
     static void SetPeerCreator(PeerService::Creator creator) { s_peerCreator = creator; }
@@ -52,8 +54,8 @@ public:
                           LinkState sessionState);
 
     /// Takes what a server has answered: game servers, other services, users, and players' environments, of
-    /// which only the variables that fit the pattern count, or all. False when it doesn't know the local
-    /// user.
+    /// which only the variables that fit the pattern count, or all. False when it is no such answer, or
+    /// doesn't know the local user.
     bool ProcessXML(const EngineCore::Buffer& answer, const char* pattern);
 
     /// "host:port", or a host alone, which has the default port.

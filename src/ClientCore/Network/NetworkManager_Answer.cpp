@@ -51,17 +51,21 @@ bool NetworkManager::ProcessXML(const Buffer& answer, const char* pattern) {
         Log::WarningF(Log::kTransfer, "incomplete XML : %s", error.GetText());
         return false;
     }
+    // The page of a hotel, say, that wants to be paid before it lets anybody through to the server.
+    if (IsEqual(root->GetName(), "html") || IsEqual(root->GetName(), "script")) return false;
 
     if (const XMLNode* network = GetChild(*root, "N", "Network")) AddServers(*network);
     const XMLNode* users = GetChild(*root, "U", "Users");
     const bool isKnown = !users || AddUsers(*users);
     const XMLNode* environment = IsNamed(*root, {"VE"}) ? root : root->FirstChildElement("VE");
-    if (environment) AddEnvironment(*environment, pattern);
+    if (environment && (!pattern || *pattern)) AddEnvironment(*environment, pattern);
     return isKnown;
 }
 
 void NetworkManager::AddServers(const XMLNode& network) {
-    for (const XMLNode* node = network.FirstChildElement(); node; node = node->NextSiblingElement()) {
+    constexpr uint32_t kMostServers = 10000;
+    for (uint32_t i = 0; i < std::min(network.GetChildCount(), kMostServers); ++i) {
+        const XMLNode* node = network.GetChild(i);
         const String session = MessageBuilder::GetAttribute(*node, {"s", "session", "ids"});
         if (IsNamed(*node, {"SS", "VRNServer", "S"})) {
             AddGameServer(*node, session);
@@ -113,6 +117,7 @@ bool NetworkManager::AddUsers(const XMLNode& users) {
         isKnown = isValid;
         if (!isValid) continue;
         Log::MessageF(Log::kTransfer, "Local User : %i", int(id));
+        m_gameManager.SetAccountID(id);
         m_gameManager.SetLocalUserID(id);
         if (m_peers) m_peers->SetLocalUserID(id);
         const bool hasServer =
@@ -123,20 +128,22 @@ bool NetworkManager::AddUsers(const XMLNode& users) {
 }
 
 void NetworkManager::AddEnvironment(const XMLNode& environment, const char* pattern) {
-    XMLNode* answer = m_gameManager.GetEnvironmentXML().GetDocument().AppendChild("Answer");
-    XMLNode* copy = answer->AppendChild(environment);
-    const Game* game = m_gameManager.GetGame();
-    const String id = MessageBuilder::GetAttribute(environment, {"i", "userId"});
-    GamePlayer* user = game ? game->GetPlayer(uint32_t(std::strtoul(id.GetText(), nullptr, 10))) : nullptr;
-    for (uint32_t i = copy->GetChildCount(); i-- > 0;) {
-        const String name = MessageBuilder::GetAttribute(*copy->GetChild(i), {"n", "name"});
+    GamePlayer* user = m_gameManager.GetOwner(environment);
+    XMLNode* copy = XMLNode::CreateNode("VE");
+    copy->AppendAttr("i", MessageBuilder::GetAttribute(environment, {"i", "userId"}).GetText());
+    // Whoever has asked for it knows its name, and may have gone on to another one.
+    if (!pattern) copy->AppendAttr("n", environment.Attribute(environment.GetAttr("n") ? "n" : "name"));
+    for (uint32_t i = 0; i < environment.GetChildCount(); ++i) {
+        const XMLNode& child = *environment.GetChild(i);
+        const String name = MessageBuilder::GetAttribute(child, {"n", "name"});
         const AIVariable* variable = user ? user->GetEnvironment().Get(name) : nullptr;
         // What is being saved is newer.
         const bool isOld = variable && variable->GetStatus() == kSaving;
-        if (isOld || (pattern && !name.Match(pattern))) copy->RemoveChildAt(i);
+        if (!isOld && (!pattern || name.Match(pattern))) copy->AppendChild(child);
     }
     // Without variables it would say that the environment is empty.
-    if (copy->GetChildCount() == 0 && environment.GetChildCount() > 0) answer->RemoveAll();
+    if (copy->GetChildCount() == 0 && environment.GetChildCount() > 0) return delete copy;
+    m_gameManager.GetEnvironmentXML().GetDocument().AppendChild("Answer")->AppendChild(copy);
 }
 
 }  // namespace Corvane::ClientCore

@@ -6,6 +6,7 @@
 
 #include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace Corvane::Host {
@@ -18,10 +19,40 @@ struct BufferBits {
     int stencil;
 };
 
+/// Asks SDL for contexts of our kind. The program around may have asked for another kind for windows of its
+/// own, and finds its wishes again afterwards.
+class ContextWishes {
+public:
+    ContextWishes() {
+        for (Wish& wish : m_wishes) {
+            int former = 0;
+            SDL_GL_GetAttribute(wish.attribute, &former);
+            SDL_GL_SetAttribute(wish.attribute, std::exchange(wish.value, former));
+        }
+    }
+    ~ContextWishes() {
+        for (const Wish& wish : m_wishes) SDL_GL_SetAttribute(wish.attribute, wish.value);
+    }
+    ContextWishes(const ContextWishes&) = delete;
+    ContextWishes& operator=(const ContextWishes&) = delete;
+
+private:
+    struct Wish {
+        SDL_GLattr attribute;
+        int value;
+    };
+
+    Wish m_wishes[6] = {
+        {SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES},
+        {SDL_GL_CONTEXT_MAJOR_VERSION, 2},
+        {SDL_GL_CONTEXT_MINOR_VERSION, 0},
+        {SDL_GL_CONTEXT_FLAGS, 0},
+        {SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 0},
+        {SDL_GL_FRAMEBUFFER_SRGB_CAPABLE, 0},
+    };
+};
+
 SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width, int height) {
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 2);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
     SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
     SDL_GL_SetAttribute(SDL_GL_RED_SIZE, bits.color);
     SDL_GL_SetAttribute(SDL_GL_GREEN_SIZE, bits.color);
@@ -61,6 +92,13 @@ std::unique_ptr<Window> Window::Open(const char* title, int width, int height) {
         return nullptr;
     }
 
+    std::unique_ptr<Window> window = OpenBest(title, width, height);
+    if (!window) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    return window;
+}
+
+std::unique_ptr<Window> Window::OpenBest(const char* title, int width, int height) {
+    const ContextWishes wishes;
     // SDL takes the format nearest to the wish, so the best one comes first.
     constexpr BufferBits kWishes[] = {{8, 24, 8}, {8, 16, 8}, {5, 16, 0}};
     for (const BufferBits& bits : kWishes) {
@@ -73,7 +111,6 @@ std::unique_ptr<Window> Window::Open(const char* title, int width, int height) {
         }
         SDL_DestroyWindow(window);
     }
-    SDL_QuitSubSystem(SDL_INIT_VIDEO);
     return nullptr;
 }
 

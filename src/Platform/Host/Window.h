@@ -24,6 +24,7 @@ public:
 
 private:
     Window(SDL_Window* window, void* context) : m_window(window), m_context(context) {}
+    static std::unique_ptr<Window> OpenBest(const char* title, int width, int height);
 
     SDL_Window* m_window;
     void* m_context;

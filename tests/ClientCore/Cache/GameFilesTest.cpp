@@ -51,6 +51,15 @@ TEST_F(GameFilesTest, ExportsBelowTheUsersFolders) {
     EXPECT_EQ(m_folder.Read("home/Documents" + folder + "hidden"), "4");
     for (const char* uri : {"file://", "file://a/", "file://..", "/"}) EXPECT_FALSE(Export(uri, "5")) << uri;
 
+    // A game from the web that calls itself the same.
+    m_game->SetPackPath("https://games.test/a.qmk");
+    m_game->SetInstalled(false);
+    EXPECT_TRUE(Export("file://score.txt", "5"));
+    EXPECT_EQ(Read("file://score.txt"), "5");
+    m_game->SetPackPath("a.qmk");
+    m_game->SetInstalled(true);
+    EXPECT_EQ(Read("file://score.txt"), "2");
+
     // The user's own work, or what the user has made of the game's.
     m_folder.Write("home/Documents" + folder + "mine.txt", "mine");
     m_folder.Write("home/Documents" + folder + "score.txt", "mine");

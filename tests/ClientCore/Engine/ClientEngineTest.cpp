@@ -413,6 +413,9 @@ TEST_F(ClientEngineTest, PlaysOnInAnotherContext) {
 
     m_client->SetGraphicContainer({});
     // The program has things of its own there.
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 2);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
     const SDL_GLContext other = SDL_GL_CreateContext(window);
     GLuint buffers[64], frameBuffers[8];
     glGenBuffers(64, buffers);

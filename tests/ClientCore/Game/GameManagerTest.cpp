@@ -1,5 +1,8 @@
 #include "ClientCore/Game/GameManager.h"
 
+#include <sys/resource.h>
+
+#include <csignal>
 #include <filesystem>
 
 #include "ClientCore/Game/SavedEnvironment.h"
@@ -158,6 +161,64 @@ TEST_F(GameManagerTest, GivesEachEnvironmentAFileInItsFolder) {
     }
 }
 
+TEST_F(GameManagerTest, KeepsGamesOfOneNameApart) {
+    const struct {
+        std::string pack;
+        bool isInstalled;
+    } games[] = {
+        {"/games/a.qmk", true},
+        {"https://games.test/chess/a.qmk", false},
+        {"http://games.test/chess/a.qmk", false},
+        {"https://games.test:81/chess/a.qmk", false},
+        {"https://other.test/games.test/a.qmk", false},
+        {"https://other.test", false},
+        {"https://another.test", false},
+        {m_folder / "Documents/a.qmk", false},
+    };
+    const auto open = [&](const std::string& pack, bool isInstalled) {
+        m_game->SetPackPath(pack.c_str());
+        m_game->SetInstalled(isInstalled);
+        GetUser().RemoveAllEnvironmentVariables();
+    };
+    for (const auto& game : games) {
+        open(game.pack, game.isInstalled);
+        EXPECT_EQ(m_manager.LoadEnvironment(&GetUser(), "One"), game.pack == "https://other.test")
+            << game.pack;
+        SetNumber("score", float(&game - games));
+        EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
+    }
+    EXPECT_TRUE(std::filesystem::exists(m_folder / "Saves/Test/One.qms"));
+    // The site counts, not the pack's place there.
+    open("https://Games.test/b.qmk", false);
+    EXPECT_TRUE(m_manager.LoadEnvironment(&GetUser(), "One"));
+    EXPECT_EQ(GetNumbers(), "score=1 ");
+}
+
+TEST_F(GameManagerTest, AnEnvironmentBelongsToItsAccount) {
+    // Makes the account's own environment what it is given.
+    const auto play = [&](uint32_t account, float score) {
+        m_manager.SetAccountID(account);
+        GetUser().RemoveAllEnvironmentVariables();
+        m_manager.LoadEnvironment(&GetUser(), "One");
+        const std::string found = GetNumbers();
+        SetNumber("score", score);
+        EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One", "score"));
+        return found;
+    };
+    SetNumber("lives", 3);
+    EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
+    // Without an environment server there is one for all.
+    EXPECT_EQ(play(12, 0), "lives=3 ");
+    EXPECT_EQ(play(0, 1), "lives=3 score=0 ");
+    m_game->SetCurrentPlayerEnvironmentURL("http://127.0.0.1:1/");
+    // Whoever has none goes on with what was played without a login.
+    EXPECT_EQ(play(12, 2), "lives=3 score=1 ");
+    EXPECT_EQ(play(13, 3), "lives=3 score=1 ");
+    EXPECT_EQ(play(12, 4), "lives=3 score=2 ");
+    EXPECT_EQ(play(0, 5), "lives=3 score=1 ");
+    EXPECT_EQ(play(13, 6), "lives=3 score=3 ");
+}
+
 TEST_F(GameManagerTest, WritesSingleVariablesOnceAFrame) {
     SetNumber("lives", 3);
     SetNumber("score", 10);
@@ -200,6 +261,44 @@ TEST_F(GameManagerTest, KeepsEnvironmentsThatItCannotRead) {
         EXPECT_EQ(m_folder.Read(kept), kept);
         EXPECT_TRUE(m_manager.LoadEnvironment(&GetUser(), "One"));
     }
+}
+
+TEST_F(GameManagerTest, WhatCannotBeWrittenLeavesTheOldFile) {
+    SetNumber("lives", 3);
+    ASSERT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
+    const std::string whole = m_folder.Read("Saves/Test/One.qms");
+    // A full disk, and too many open files.
+    for (const auto resource : {RLIMIT_FSIZE, RLIMIT_NOFILE}) {
+        for (const std::string& old : {whole, std::string("damaged")}) {
+            Testing::LogCapture log;
+            m_folder.Write("Saves/Test/One.qms", old);
+            rlimit limit;
+            ASSERT_EQ(getrlimit(resource, &limit), 0);
+            const rlimit none = {0, limit.rlim_max};
+            const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+            ASSERT_EQ(setrlimit(resource, &none), 0);
+            const bool isSaved = m_manager.SaveEnvironment(&GetUser(), "One");
+            setrlimit(resource, &limit);
+            std::signal(SIGXFSZ, handler);
+            EXPECT_FALSE(isSaved);
+            EXPECT_EQ(m_folder.Read("Saves/Test/One.qms"), old);
+            std::filesystem::directory_iterator files(m_folder / "Saves/Test");
+            EXPECT_EQ(std::distance(files, {}), 1);
+        }
+    }
+}
+
+TEST_F(GameManagerTest, RemovesWhatKilledPlayersHaveLeft) {
+    const std::string old = m_folder.Write("Saves/Test/_12/One.qms.7-1.tmp", "x");
+    const std::string fresh = m_folder.Write("Saves/Test/One.qms.8-1.tmp", "x");
+    const std::string save = m_folder.Write("Saves/Test/One.qms", "x");
+    for (const std::string& file : {old, save})
+        std::filesystem::last_write_time(file,
+                                         std::filesystem::last_write_time(file) - std::chrono::hours(2));
+    m_manager.SetSavesRoot((m_folder / "Saves/").c_str());
+    EXPECT_FALSE(std::filesystem::exists(old));
+    EXPECT_TRUE(std::filesystem::exists(fresh) && std::filesystem::exists(save));
+    m_manager.SetSavesRoot((m_folder / "Missing/").c_str());
 }
 
 TEST_F(GameManagerTest, DamagedEnvironmentsChangeNothing) {

@@ -1,6 +1,7 @@
 #include "ClientCore/Network/NetworkManager.h"
 
 #include <chrono>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -201,6 +202,8 @@ TEST_F(NetworkManagerTest, LogsIn) {
         const std::lock_guard lock(mutex);
         received.push_back(request);
         const bool isRight = request.body == "LOGIN=me&PWD=a%26b%2B";
+        if (request.Begins("POST /huge "))
+            return WebServer::Answer("200 OK", "<a/>" + std::string(NetworkManager::kMaxAnswerSize, ' '));
         return WebServer::Answer(
             "200 OK", isRight ? "<a><U><L idu=\"12\"/></U></a>" : "<a><U><L idu=\"INVALID\"/></U></a>");
     });
@@ -215,6 +218,7 @@ TEST_F(NetworkManagerTest, LogsIn) {
         return infos.status;
     };
     EXPECT_EQ(login(server.GetURL("/"), "wrong"), NetworkInfos::kIdle);
+    EXPECT_EQ(login(server.GetURL("/huge"), "a&b+"), NetworkInfos::kIdle);
     EXPECT_EQ(login("", "a&b+"), NetworkInfos::kAvailable);
     EXPECT_EQ(login("http://127.0.0.1:1/", "a&b+"), NetworkInfos::kIdle);
     // A search takes the place of a login that is still on its way.
@@ -320,6 +324,125 @@ TEST_F(NetworkManagerTest, KeepsEnvironmentsOnTheirServer) {
     EXPECT_TRUE(hasStatus("text", 0) && hasStatus("score", 0));
     EXPECT_STREQ(get("text")->GetStringValue().GetText(), "newer");
     EXPECT_EQ(get("score")->GetNumberValue(), 5);
+}
+
+TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
+    std::mutex mutex;
+    std::string environmentURL;
+    // What stands in the server's place, if anything, and what it keeps for each account.
+    std::string page;
+    std::map<std::string, std::string> stored;
+    const auto getAccount = [](const std::string& text, const std::string& before) {
+        const size_t start = text.find(before) + before.size();
+        return text.substr(start, text.find_first_not_of("0123456789", start) - start);
+    };
+    WebServer server([&](const WebServer::Request& request) {
+        const std::lock_guard lock(mutex);
+        if (!page.empty()) return WebServer::Answer("200 OK", page);
+        if (request.Begins("POST /login")) {
+            return WebServer::Answer("200 OK", "<a><N><ES u=\"" + environmentURL +
+                                                   "\" m=\"POST\"/></N><U><L idu=\"" +
+                                                   getAccount(request.body, "LOGIN=") + "\"/></U></a>");
+        }
+        if (request.Begins("POST ")) {
+            const std::string text = String(request.body.c_str()).URLDecode().GetText();
+            // It answers with what it had.
+            return WebServer::Answer(
+                "200 OK", "<a>" + std::exchange(stored[getAccount(text, "i=\"")], text.substr(3)) + "</a>");
+        }
+        const auto found = stored.find(getAccount(request.head, "?i="));
+        return found == stored.end() ? WebServer::Answer("404 No", "")
+                                     : WebServer::Answer("200 OK", found->second);
+    });
+    environmentURL = server.GetURL("/e");
+    const auto login = [&](const char* account) {
+        Kernel::GetInstance()->NetworkAuthenticate(server.GetURL("/login").c_str(), account, "");
+        return RunUntil([] { return GetInfos().status != NetworkInfos::kPending; }) &&
+               GetInfos().status == NetworkInfos::kAvailable;
+    };
+    const auto getScore = [&] { return GetUser().AddEnvironmentVariable("score"); };
+    const auto hasStatus = [&](uint16_t status) {
+        return RunUntil([&] { return getScore()->GetStatus() == status; });
+    };
+    const auto save = [&](float score) {
+        getScore()->SetNumberValue(score);
+        return m_game->SaveCurrentPlayerEnvironment();
+    };
+    const auto load = [&] {
+        GetUser().RemoveAllEnvironmentVariables();
+        m_game->LoadCurrentPlayerEnvironmentVariable("score");
+        EXPECT_TRUE(hasStatus(kReady));
+        return getScore()->GetNumberValue();
+    };
+    // Without a network, then with it.
+    GetUser().SetEnvironmentName("One");
+    EXPECT_TRUE(save(1));
+    ASSERT_TRUE(login("12"));
+    EXPECT_EQ(load(), 1);
+    EXPECT_TRUE(save(2));
+    EXPECT_TRUE(hasStatus(kReady));
+
+    // The host of a session gives another number, while a save is under way and the game goes on.
+    EXPECT_TRUE(save(3));
+    getScore()->SetNumberValue(4);
+    m_gameManager.SetLocalUserID(7);
+    EXPECT_TRUE(hasStatus(kReady));
+    RunFrame();
+    EXPECT_EQ(getScore()->GetNumberValue(), 4);
+    m_game->SaveCurrentPlayerEnvironmentVariable("score");
+    m_gameManager.SetLocalUserID(8);
+    EXPECT_TRUE(hasStatus(kReady));
+    EXPECT_EQ(load(), 4);
+    EXPECT_EQ(stored.size(), 1u);
+
+    // Pages that come in place of an answer.
+    for (const char* text :
+         {"<!DOCTYPE html><html><body>Please pay</body></html>", "<HTML><br>Please pay</HTML>",
+          "<script>location='http://hotel.test/'</script>", "<a><U><L idu=\"INVALID\"/></U></a>"}) {
+        {
+            const std::lock_guard lock(mutex);
+            page = text;
+        }
+        EXPECT_TRUE(save(5));
+        EXPECT_TRUE(hasStatus(kNone)) << text;
+        EXPECT_FALSE(login("13")) << text;
+    }
+    {
+        const std::lock_guard lock(mutex);
+        page = "";
+    }
+    // Somebody else plays, then the first one finds what the server still lacks.
+    ASSERT_TRUE(login("13"));
+    EXPECT_EQ(load(), 1);
+    EXPECT_TRUE(save(6));
+    EXPECT_TRUE(hasStatus(kReady));
+    ASSERT_TRUE(login("12"));
+    EXPECT_EQ(load(), 5);
+    EXPECT_TRUE(save(7));
+    EXPECT_TRUE(hasStatus(kReady));
+
+    // Saved last, then disconnected in the same frame.
+    getScore()->SetNumberValue(8);
+    m_game->SaveCurrentPlayerEnvironmentVariable("score");
+    Kernel::GetInstance()->NetworkDisconnect();
+    EXPECT_TRUE(hasStatus(kReady));
+    EXPECT_EQ(load(), 1);
+    // On another device.
+    std::filesystem::remove_all(m_folder / "Saves");
+    ASSERT_TRUE(login("12"));
+    EXPECT_EQ(load(), 8);
+    ASSERT_TRUE(login("13"));
+    EXPECT_EQ(load(), 6);
+
+    // A file whose mark can't be written is there, but not safe from the server's.
+    std::filesystem::create_directories(m_folder / "Saves/Test/_13/One.qms.unsent");
+    EXPECT_FALSE(save(9));
+    EXPECT_TRUE(std::filesystem::exists(m_folder / "Saves/Test/_13/One.qms"));
+    // Without a new file there is nothing to mark.
+    std::filesystem::remove_all(m_folder / "Saves");
+    m_folder.Write("Saves/Test/_13/One.qms/x", "");
+    EXPECT_FALSE(save(9));
+    EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves/Test/_13/One.qms.unsent"));
 }
 
 TEST_F(NetworkManagerTest, ReadsEnvironmentsOfOtherWriters) {

@@ -31,6 +31,25 @@ TEST_F(WindowTest, DrawsWithDepthAndStencil) {
     EXPECT_FALSE(IsSame(ReadPixels(9, 20, 30, 40), ReadPixels(10, 20, 30, 40)));
 }
 
+TEST_F(WindowTest, LeavesTheProgramItsKindOfContext) {
+    const std::pair<SDL_GLattr, int> wishes[] = {
+        {SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE},
+        {SDL_GL_CONTEXT_MAJOR_VERSION, 3},
+        {SDL_GL_CONTEXT_MINOR_VERSION, 3},
+        {SDL_GL_CONTEXT_FLAGS, SDL_GL_CONTEXT_FORWARD_COMPATIBLE_FLAG},
+        {SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 1},
+        {SDL_GL_FRAMEBUFFER_SRGB_CAPABLE, 1},
+    };
+    for (const auto& [attribute, value] : wishes) SDL_GL_SetAttribute(attribute, value);
+    EXPECT_TRUE(Window::Open("", 16, 16)) << SDL_GetError();
+    for (const auto& [attribute, value] : wishes) {
+        int found = -1;
+        SDL_GL_GetAttribute(attribute, &found);
+        EXPECT_EQ(found, value) << attribute;
+    }
+    SDL_GL_ResetAttributes();
+}
+
 TEST_F(WindowTest, TellsWhyItCannotOpen) {
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, 1);
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, 1000);  // more than any device has

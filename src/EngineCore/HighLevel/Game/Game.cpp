@@ -53,6 +53,8 @@ Game::~Game() {
 void Game::SetPackPath(const String& path) {
     m_packDirectory = String(path).Replace('\\', '/').TrimAfterLastSlash();
     if (m_packDirectory.IsEmpty()) m_packDirectory = "./";
+    // The address of a site alone.
+    if (m_packDirectory.EndsBy("://")) m_packDirectory = path + "/";
 }
 
 String Game::GetInnerPath(const String& uri) const {

@@ -83,6 +83,7 @@ public:
     void SetPackPath(const String& path);
     /// Whether the user put it here. Only then may it load native code, and read what others have saved.
     void SetInstalled(bool installed) { m_isInstalled = installed; }
+    bool IsInstalled() const { return m_isInstalled; }
     /// Up to the pack path's last '/', or "./".
     const String& GetPackDirectory() const { return m_packDirectory; }
     /// The path of a file that a script names, below the folder of the pack or the player's. Empty when it

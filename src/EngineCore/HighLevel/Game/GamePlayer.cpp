@@ -29,6 +29,11 @@ void GamePlayer::SetEnvironmentVariable(const String& name, const AIVariable& va
     if (AIVariable* variable = AddEnvironmentVariable(name)) *variable = value;
 }
 
+void GamePlayer::SetEnvironmentVariables(const Array<std::pair<String, AIVariable>>& variables) {
+    m_environment.AddAll(variables);
+    for (const auto& [name, value] : variables) SetEnvironmentVariable(name, value);
+}
+
 void GamePlayer::RemoveEnvironmentVariableAt(uint32_t index) {
     if (index < m_environment.GetCount()) m_environment.RemoveAt(index);
 }

@@ -53,6 +53,8 @@ public:
     /// The variable of that name, added empty when missing.
     AIVariable* AddEnvironmentVariable(const String& name);
     void SetEnvironmentVariable(const String& name, const AIVariable& value);
+    /// Many at once, which is faster. Of several with one name, the last counts.
+    void SetEnvironmentVariables(const Array<std::pair<String, AIVariable>>& variables);
     void RemoveEnvironmentVariable(const String& name) { m_environment.Remove(name); }
     void RemoveEnvironmentVariableAt(uint32_t index);
     void RemoveAllEnvironmentVariables() { m_environment.RemoveAll(true); }

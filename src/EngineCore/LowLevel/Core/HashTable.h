@@ -73,12 +73,31 @@ public:
     }
     bool AddEmpty(const Key& key) { return Add(key, Value()); }
     /// Adds many in any order, which would take quadratic time one by one. Of several with one key, the first
-    /// is added.
+    /// is added. Nothing is when there isn't enough memory.
     void AddAll(const Array<std::pair<Key, Value>>& pairs) {
         Array<std::pair<const Key*, uint32_t>> keys;
-        for (uint32_t i = 0; i < pairs.GetCount(); ++i) keys.Add({&pairs[i].first, i});
+        for (uint32_t i = 0; i < pairs.GetCount(); ++i) {
+            if (!Contains(pairs[i].first)) keys.Add({&pairs[i].first, i});
+        }
         KeyOrder::Sort(keys);
-        for (const auto& [key, index] : keys) Add(*key, pairs[index].second);
+        const auto isEqual = [](const auto& a, const auto& b) {
+            return KeyOrder::Compare(*a.first, *b.first) == 0;
+        };
+        const auto count = uint32_t(std::unique(keys.begin(), keys.end(), isEqual) - keys.begin());
+        uint32_t from = GetCount(), to = from + count;
+        if (!m_keys.Reserve(to) || !m_values.Reserve(to)) return;
+        m_keys.AddEmpty(count);
+        m_values.AddEmpty(count);
+        // From the end, so that each element moves once.
+        for (uint32_t i = count; i-- > 0;) {
+            const auto& [key, index] = keys[i];
+            for (; from > 0 && KeyOrder::Compare(m_keys[from - 1], *key) > 0; --from) {
+                m_keys.Swap(from - 1, --to);
+                m_values.Swap(from - 1, to);
+            }
+            m_keys[--to] = *key;
+            m_values[to] = pairs[index].second;
+        }
     }
     bool Remove(const Key& key) {
         uint32_t index;

@@ -25,14 +25,18 @@ TEST(HashTable, KeepsStringsByLengthThenBytes) {
 
 TEST(HashTable, TakesManyInAnyOrder) {
     IntegerHashTable<int> table;
-    table.Add(5, 0);
+    for (const uint32_t key : {5, 6, 20'000, 30'000}) table.Add(key, 0);
     Array<std::pair<uint32_t, int>> pairs;
     for (uint32_t key = 25'000; key-- > 0;) pairs.Add({key, int(2 * key)});
     // Of several, the first counts.
     for (uint32_t key = 0; key < 25'000; key += 100) pairs.Add({key, -1});
     table.AddAll(pairs);
-    ASSERT_EQ(table.GetCount(), 25'000u);
-    for (uint32_t i = 0; i < 25'000; ++i) ASSERT_EQ(table.GetValueAt(i), i == 5 ? 0 : int(2 * i));
+    ASSERT_EQ(table.GetCount(), 25'001u);
+    for (uint32_t i = 0; i < 25'000; ++i) {
+        ASSERT_EQ(table.GetKeyAt(i), i);
+        ASSERT_EQ(table.GetValueAt(i), i == 5 || i == 6 || i == 20'000 ? 0 : int(2 * i));
+    }
+    EXPECT_EQ(table.GetKeyAt(25'000), 30'000u);
 }
 
 TEST(HashTable, AgreesWithAMap) {
