@@ -108,7 +108,7 @@ TEST_F(GFXIsosurfaceTest, NeverTears) {
 }
 
 TEST_F(GFXIsosurfaceTest, BearsNonsense) {
-    constexpr float kInfinity = std::numeric_limits<float>::infinity(), kNaN = std::nanf("");
+    const float kInfinity = std::numeric_limits<float>::infinity(), kNaN = std::nanf("");
     const GFXParticle ball = MakeParticle({}, 0.9f);
     for (const GFXParticle& particle :
          {MakeParticle({}, 0), MakeParticle({}, -1), MakeParticle({}, 1, 0), MakeParticle({}, kInfinity),
