@@ -67,7 +67,7 @@ void PlayerWindow::Update() {
         needsKeyboard ? SDL_StartTextInput() : SDL_StopTextInput();
 
     const float progress = m_client.GetGame() ? 1 : m_client.GetLoadingProgress();
-    if (progress > 0 && progress < 1) ShowProgress(progress);
+    if (progress < 1) ShowProgress(progress);
 
     const int width = m_window->GetWidth(), height = m_window->GetHeight();
     if (width == m_width && height == m_height) return;

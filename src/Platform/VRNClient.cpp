@@ -4,10 +4,7 @@
 
 #include <filesystem>
 
-#include "ClientCore/Cache/CacheManager.h"
 #include "ClientCore/Engine/ClientEngine.h"
-#include "ClientCore/Network/NetworkManager.h"
-#include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
@@ -80,9 +77,6 @@ bool VRNClient_Init(const char* dataPath) {
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, SNDDevice::Create);
     Kernel::SetDeviceCreator(Kernel::kMoviePlayer, MOVPlayer::Create);
     Kernel::SetDeviceCreator(Kernel::kVideoDevice, VIDDevice::Create);
-    ClientEngine::SetNetworkCreator(NetworkManager::Create);
-    NetworkManager::SetPeerCreator(QMBINConnectionManager::Create);
-    ClientEngine::SetCacheCreator(CacheManager::Create);
     auto client = std::make_unique<ClientEngine>();
     if (client->Init(error ? dataPath : folder.c_str())) s_client = client.release();
     return s_client != nullptr;

@@ -2,9 +2,13 @@
 
 #include <SDL.h>
 
+#include <chrono>
+#include <thread>
+
 #include "ClientCore/Engine/ClientEngine.h"
 #include "tests/Support/GLTest.h"
 #include "tests/Support/TemporaryFolder.h"
+#include "tests/Support/WebServer.h"
 
 namespace Corvane {
 
@@ -31,18 +35,6 @@ protected:
         event.window.windowID = window;
         SDL_PushEvent(&event);
     }
-
-    /// A pack comes slowly.
-    class SlowCache : public ClientCore::CacheService {
-        void InitGame(const EngineCore::String&) override {}
-        void SetClearCacheOnQuit(bool) override {}
-        void UseW3CValidation(bool) override {}
-        void CleanCache(bool) override {}
-        void RequestPack(const EngineCore::String&) override {}
-        float GetCacheFileProgress(const EngineCore::String&) override { return 0.6f; }
-        EngineCore::String GetCacheFileLocalPath(const EngineCore::String&) override { return {}; }
-        uint32_t GetCacheFileHeaderSize(const EngineCore::String&) override { return 0; }
-    };
 
     SDL_GLContext m_testContext = GetWindow() ? SDL_GL_GetCurrentContext() : nullptr;
     const Testing::TemporaryFolder m_folder;
@@ -75,21 +67,32 @@ TEST_F(PlayerWindowTest, LeavesTheHostItsOwnWindow) {
 }
 
 TEST_F(PlayerWindowTest, ShowsHowMuchOfAPackHasCome) {
-    m_client.Shutdown();
-    ClientCore::ClientEngine::SetCacheCreator(
-        [](ClientCore::NetworkService*) -> ClientCore::CacheService* { return new SlowCache; });
-    m_client.Init(m_folder.GetPath().c_str());
-    ClientCore::ClientEngine::SetCacheCreator(nullptr);
-    m_client.LoadPack("http://h/a.qmk", "", "");
-    m_client.RunOneFrame();
-    m_window->Update();
-    const Testing::Picture picture = ReadPixels(0, 0, 64, 48);
-    Save(picture);
-    const int top = 23;
-    EXPECT_GT(picture.At(32, top) >> 24, 200u);
-    EXPECT_LT(picture.At(40, top) >> 24, 100u);
-    EXPECT_GT(picture.At(40, top) >> 24, 0u);
-    EXPECT_EQ(picture.At(50, top) >> 24, 0u);
+    // The rest never comes.
+    const Testing::WebServer server([](const Testing::WebServer::Request& request) {
+        const char* length = request.Begins("GET /known") ? "Content-Length: 10\r\n" : "";
+        return std::string("HTTP/1.1 200 OK\r\n") + length + "\r\n123456";
+    });
+    constexpr struct {
+        const char* path;
+        float progress;
+    } kCases[] = {{"/unknown.qmk", 0}, {"/known.qmk", 0.6f}};
+    for (const auto& test : kCases) {
+        m_client.LoadPack(server.GetURL(test.path).c_str(), "", "");
+        // The second one doesn't wait for the first.
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        do {
+            m_client.RunOneFrame();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        } while (m_client.GetLoadingProgress() < test.progress && std::chrono::steady_clock::now() < end);
+        m_window->Update();
+        const Testing::Picture picture = ReadPixels(0, 0, 64, 48);
+        Save(picture, test.progress > 0 ? "" : "Unknown");
+        const int top = 23;
+        EXPECT_EQ(picture.At(32, top) >> 24 > 200, test.progress > 0) << test.path;
+        EXPECT_LT(picture.At(40, top) >> 24, 100u);
+        EXPECT_GT(picture.At(40, top) >> 24, 0u);
+        EXPECT_EQ(picture.At(50, top) >> 24, 0u);
+    }
 }
 
 }  // namespace Corvane

@@ -118,7 +118,7 @@ TEST_F(WebGameTest, StartsWhateverTheCacheHolds) {
     EXPECT_EQ(Play(), "");
     for (const std::string& bad : kBadFiles) {
         m_folder.Write(name, bad);
-        EXPECT_EQ(Play(), "The pack '" + m_url + "' could not be downloaded.");
+        EXPECT_EQ(Play(), "The pack '" + m_url + "' could not be downloaded: its server doesn't answer.");
     }
 }
 

@@ -20,14 +20,14 @@ CacheDownload::CacheDownload(const String& path, const String& source, bool isPa
 HTTPConsumer::Answer CacheDownload::Begin(const HTTPResponse& response, uint32_t offset) {
     // The server only knows that the file was whole when it came.
     const bool isDamaged = response.status == 304 && m_isPack &&
-                           !PakFile::IsValid(m_cachePath, CacheFileHeader(m_cachePath).size);
+                           !PakFile::IsValid(m_cachePath, CacheFileHeader(m_cachePath).size, m_isCancelled);
     return isDamaged ? kFail : HTTPFile::Begin(response, offset);
 }
 
 bool CacheDownload::End(bool isComplete) {
     // A network that wants a login first answers with a page of its own.
-    const bool isDamaged =
-        isComplete && m_isPack && m_headerSize > 0 && !PakFile::IsValid(GetPartPath(), m_headerSize);
+    const bool isDamaged = isComplete && m_isPack && m_headerSize > 0 &&
+                           !PakFile::IsValid(GetPartPath(), m_headerSize, m_isCancelled);
     return HTTPFile::End(isComplete && !isDamaged);
 }
 

@@ -17,11 +17,13 @@ public:
 
     Answer Begin(const HTTPResponse& response, uint32_t offset) override;
     bool End(bool isComplete) override;
+    void Cancel() override { m_isCancelled = true; }
 
 private:
     const EngineCore::String m_cachePath;
     const bool m_isPack;
     std::atomic<uint32_t> m_headerSize = 0;
+    std::atomic<bool> m_isCancelled = false;
 };
 
 }  // namespace Corvane::ClientCore

@@ -21,6 +21,8 @@ struct CacheEntry {
         /// Empty for a temporary file, which lies in `data`.
         EngineCore::String path;
         EngineCore::Buffer data;
+        /// Why it has failed.
+        MessageTable::Message fault = MessageTable::kDownloadFailed;
         /// While it is on its way.
         std::shared_ptr<HTTPRequest> download;
         std::shared_ptr<CacheDownload> part;

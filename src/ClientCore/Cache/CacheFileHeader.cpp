@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
@@ -43,7 +44,8 @@ CacheFileHeader::CacheFileHeader(const String& newSource, const HTTPResponse& re
       source(newSource),
       lastModified(response.GetField("Last-Modified")),
       eTag(response.GetField("ETag")),
-      contentLength(response.GetField("Content-Length")) {}
+      // Of a compressed body it is another length than the file's.
+      contentLength(response.IsCompressed() ? String() : response.GetField("Content-Length")) {}
 
 CacheFileHeader::CacheFileHeader(const String& path) {
     uint32_t fileSize;
@@ -117,10 +119,10 @@ bool CacheFileHeader::HasName(const String& name) const {
 }
 
 bool CacheFileHeader::IsTooOld() const {
-    constexpr uint32_t kMaxDays = 30, kYear = 365;
-    // Of a day in the last year, it wraps around. What is no day of a year is old.
-    const uint32_t age = uint32_t(GetToday()) - uint32_t(day);
-    return (age > kYear ? age + kYear : age) > kMaxDays;
+    constexpr int64_t kMaxDays = 30, kYear = 365;
+    // Days wrap around at the end of a year. One ahead is as near as one before: the date may go back.
+    const int64_t distance = std::abs(int64_t(GetToday()) - day);
+    return std::min(distance, std::abs(kYear - distance)) > kMaxDays;
 }
 
 void CacheFileHeader::Renew(const String& path) {

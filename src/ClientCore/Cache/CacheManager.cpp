@@ -14,6 +14,7 @@
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Core/Sha1.h"
 
 namespace Corvane::ClientCore {
 
@@ -36,7 +37,7 @@ bool IsValidPack(const String& path) {
 
 }  // namespace
 
-CacheManager::CacheManager(NetworkService& network)
+CacheManager::CacheManager(NetworkManager& network)
     : m_network(network), m_folder(EngineServices::GetInstance()->GetWorkPath() + "Cache/") {
     EngineServices::HostServices& services = EngineServices::GetInstance()->GetHostServices();
     // Any file may be read while it arrives, not only streamed ones.
@@ -70,16 +71,23 @@ CacheManager::~CacheManager() {
     if (m_clearsOnQuit) CleanCache(true);
 }
 
-void CacheManager::InitGame(const String& key) {
+void CacheManager::InitGame(const String& key, const String& address) {
     if (m_clearsOnQuit && !m_gameKey.IsEmpty()) CleanCache(true);
     ForgetEntries();
     m_gameKey = key;
+    // Nobody can choose an address with the same hash.
+    m_prefix = address.IsEmpty() ? String() : Sha1::Compute(address) + "-";
 }
 
 void CacheManager::CleanCache(bool all) {
+    DeleteFiles("", all);
+}
+
+void CacheManager::DeleteFiles(const String& prefix, bool all) const {
     Array<String> names;
     FileUtils::FindFiles(m_folder + "*", names);
     for (const String& name : names) {
+        if (!name.BeginsBy(prefix)) continue;
         const String path = m_folder + name;
         const CacheFileHeader header(path);
         const bool isOld = header.kind == CacheFileHeader::kWebFile ? header.IsTooOld() : !header.kind;
@@ -89,7 +97,7 @@ void CacheManager::CleanCache(bool all) {
 
 void CacheManager::Clear() {
     ForgetEntries();
-    CleanCache(true);
+    DeleteFiles(m_prefix, true);
 }
 
 void CacheManager::ForgetEntries() {
@@ -100,7 +108,7 @@ void CacheManager::ForgetEntries() {
 String CacheManager::GetPath(const String& name) const {
     // Packs are read from the disk.
     const bool isTemporary = name.BeginsBy("temp/") && !name.EndsBy(".qmk");
-    return isTemporary ? String() : m_folder + SystemInfo::ComputeKeyFileName(name);
+    return isTemporary ? String() : m_folder + m_prefix + SystemInfo::ComputeKeyFileName(name);
 }
 
 CacheEntry& CacheManager::GetEntry(const String& name, bool isPack) {
@@ -232,6 +240,7 @@ void CacheManager::EndDownload(CacheEntry& entry, HTTPRequest& request, bool has
     content.path = entry.content.path;
     content.data.Swap(request.GetBody());
     content.status = isThere ? CacheEntry::kComplete : CacheEntry::kFailed;
+    content.fault = request.GetFault();
     SetContent(entry, std::move(content));
 }
 

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "ClientCore/Cache/CacheEntry.h"
-#include "ClientCore/Engine/ClientServices.h"
+#include "ClientCore/Network/NetworkManager.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
 
 namespace Corvane::ClientCore {
@@ -14,30 +14,40 @@ namespace Corvane::ClientCore {
 /// servers are asked whether there are newer ones.
 ///
 /// Everything is for the main thread; only the hook of `File` runs on others, too.
-class CacheManager : public CacheService {
+class CacheManager {
 public:
-    static CacheService* Create(NetworkService* network) {
-        return network ? new CacheManager(*network) : nullptr;
-    }
-
-    explicit CacheManager(NetworkService& network);
+    explicit CacheManager(NetworkManager& network);
     CacheManager(const CacheManager&) = delete;
     CacheManager& operator=(const CacheManager&) = delete;
-    ~CacheManager() override;
+    ~CacheManager();
 
-    void InitGame(const EngineCore::String& key) override;
-    void SetClearCacheOnQuit(bool clear) override { m_clearsOnQuit = clear; }
-    void UseW3CValidation(bool validate) override { m_validates = validate; }
-    void CleanCache(bool all) override;
+    /// A pack begins to run. The key is its name, and empty for the one that the player starts with, which
+    /// may be a loader: it doesn't get the games that it installs among its own packs.
+    ///
+    /// A game that nobody has installed here has its files for itself. Its address tells it from others, and
+    /// is empty for all that are installed.
+    void InitGame(const EngineCore::String& key, const EngineCore::String& address);
+    void SetClearCacheOnQuit(bool clear) { m_clearsOnQuit = clear; }
+    void UseW3CValidation(bool validate) { m_validates = validate; }
+    /// Deletes what is old, or all.
+    void CleanCache(bool all);
 
-    void RequestPack(const EngineCore::String& url) override;
-    float GetCacheFileProgress(const EngineCore::String& name) override {
+    // Packs for the client engine. Files are known by their addresses.
+
+    void RequestPack(const EngineCore::String& url);
+    /// 1 when the file is there, below 0 when it can't be had.
+    float GetCacheFileProgress(const EngineCore::String& name) {
         return GetEntry(name).content.GetProgress();
     }
-    EngineCore::String GetCacheFileLocalPath(const EngineCore::String& name) override {
+    /// Why it can't be had.
+    MessageTable::Message GetCacheFileFault(const EngineCore::String& name) {
+        return GetEntry(name).content.fault;
+    }
+    EngineCore::String GetCacheFileLocalPath(const EngineCore::String& name) {
         return GetEntry(name).content.path;
     }
-    uint32_t GetCacheFileHeaderSize(const EngineCore::String& name) override {
+    /// Where in the local file the pack begins.
+    uint32_t GetCacheFileHeaderSize(const EngineCore::String& name) {
         return GetHeaderSize(GetEntry(name).content);
     }
 
@@ -60,6 +70,8 @@ private:
     /// Whether there is a copy that may be used without asking its server.
     bool HasCopy(const CacheEntry& entry) const;
     void ForgetEntries();
+    /// Of those whose names on the disk begin so, what is old, or all.
+    void DeleteFiles(const EngineCore::String& prefix, bool all) const;
     /// Where the cache keeps a file of that name; empty for a temporary one, which lies in memory.
     EngineCore::String GetPath(const EngineCore::String& name) const;
     static uint32_t GetHeaderSize(const CacheEntry::Content& content);
@@ -79,9 +91,11 @@ private:
                          uint32_t& offset, uint32_t& size, void* cache);
     const CacheEntry* FindEntry(const EngineCore::String& path) const;
 
-    NetworkService& m_network;
+    NetworkManager& m_network;
     EngineCore::String m_folder;
     EngineCore::String m_gameKey;
+    /// Stands before the names on the disk of what a game has for itself.
+    EngineCore::String m_prefix;
     bool m_validates = true;
     bool m_clearsOnQuit = false;
 

@@ -23,16 +23,16 @@ bool ClientEngine::Init(const String& dataPath) {
         Log::WarningF(Log::kLoadSave, "Could not write file '%s'", logPath.GetText());
     m_options.Load(workPath + "VRNClient.cfg");
 
-    if (s_networkCreator) m_network.reset(s_networkCreator(&m_gameManager));
     m_gameManager.SetSavesRoot(workPath + "Saves/");
-    if (s_cacheCreator) m_cache.reset(s_cacheCreator(m_network.get()));
-    if (m_network) m_network->SetClientType(m_clientType);
+    m_network = std::make_unique<NetworkManager>(m_gameManager);
+    m_network->SetClientType(m_clientType);
+    m_cache = std::make_unique<CacheManager>(*m_network);
     // The first pack may come out of the cache, or not.
     for (const OptionsManager::Option option :
          {OptionsManager::kDownloadChannels, OptionsManager::kClearCacheOnQuit,
           OptionsManager::kValidateCache})
         ApplyOption(option);
-    if (m_cache) m_cache->CleanCache(false);
+    m_cache->CleanCache(false);
     return true;
 }
 

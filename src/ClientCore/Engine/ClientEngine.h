@@ -3,10 +3,11 @@
 #include <functional>
 #include <memory>
 
-#include "ClientCore/Engine/ClientServices.h"
+#include "ClientCore/Cache/CacheManager.h"
 #include "ClientCore/Engine/MessageTable.h"
 #include "ClientCore/Engine/OptionsManager.h"
 #include "ClientCore/Game/GameManager.h"
+#include "ClientCore/Network/NetworkManager.h"
 #include "EngineCore/Kernel/Kernel.h"
 
 namespace Corvane::ClientCore {
@@ -41,10 +42,6 @@ public:
         std::function<bool(const EngineCore::String& path)> playOverlayMovie;
         std::function<void()> stopOverlayMovie;
     };
-
-    /// How the client's network and cache join it, before `Init`.
-    static void SetNetworkCreator(NetworkService::Creator creator) { s_networkCreator = creator; }
-    static void SetCacheCreator(CacheService::Creator creator) { s_cacheCreator = creator; }
 
     ClientEngine() = default;
     ClientEngine(const ClientEngine&) = delete;
@@ -135,15 +132,12 @@ private:
     void OnGameOption(uint32_t option, uint32_t value);
     void CheckRendering();
 
-    static inline NetworkService::Creator s_networkCreator = nullptr;
-    static inline CacheService::Creator s_cacheCreator = nullptr;
-
-    /// Null while the client doesn't run.
+    /// This, the network and the cache are null while the client doesn't run.
     EngineCore::Kernel* m_kernel = nullptr;
     OptionsManager m_options;
-    std::unique_ptr<NetworkService> m_network;
     GameManager m_gameManager;
-    std::unique_ptr<CacheService> m_cache;
+    std::unique_ptr<NetworkManager> m_network;
+    std::unique_ptr<CacheManager> m_cache;
     HostCallbacks m_hostCallbacks;
 
     Container m_graphicContainer;

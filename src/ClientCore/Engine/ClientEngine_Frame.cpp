@@ -15,7 +15,7 @@ bool ClientEngine::RunOneFrame() {
         return false;
     }
 
-    if (m_network) m_network->RunOneFrame();
+    m_network->RunOneFrame();
     m_kernel->GetFileManager()->Update();
     UpdateLoading();
     if (!m_game) return false;

@@ -29,28 +29,25 @@ void ClientEngine::RestartLoading() {
     m_gameManager.GetEnvironmentXML().Empty();
     m_kernel->SetEmbedded(m_clientType == kEmbedded);
     m_state = kLoadingPackDownloading;
-    if (m_network) {
-        // Another game has other servers.
-        m_kernel->NetworkDisconnect();
-        m_network->SetHTTPRootURL(m_packURI);
-    }
+    // Another game has other servers, and doesn't wait for what the last one was still to get.
+    m_kernel->NetworkDisconnect();
+    m_network->SetHTTPRootURL(m_packURI);
+    m_cache->InitGame("", "");
     RequestPack(m_packURI);
 }
 
 String ClientEngine::CompleteAddress(const String& uri) const {
-    const bool isRelative = !uri.IsEmpty() && !uri.Contains("://");
-    return isRelative && m_network && HTTPClient::IsWebAddress(m_packURI) ? m_network->BuildValidUrl(uri)
-                                                                          : uri;
+    return uri.IsEmpty() ? uri : m_network->BuildValidUrl(uri);
 }
 
 void ClientEngine::RequestPack(const String& uri) {
-    if (m_cache && HTTPClient::IsWebAddress(uri)) m_cache->RequestPack(uri);
+    if (HTTPClient::IsWebAddress(uri)) m_cache->RequestPack(uri);
 }
 
 float ClientEngine::GetLoadingProgress() const {
     if (m_state != kLoadingPackDownloading && m_state != kApplicationPackRequested) return 1;
     const String& uri = m_state == kLoadingPackDownloading ? m_packURI : m_applicationPackURI;
-    const bool isOnItsWay = m_cache && !m_restartRequested && HTTPClient::IsWebAddress(uri);
+    const bool isOnItsWay = !m_restartRequested && HTTPClient::IsWebAddress(uri);
     return isOnItsWay ? std::clamp(m_cache->GetCacheFileProgress(uri), 0.0f, 1.0f) : 1;
 }
 
@@ -92,9 +89,8 @@ MessageTable::Message ClientEngine::FindPack(const String& uri, Pack& pack) cons
         return OpenPack(pack.path, 0, pack);
     }
     pack.path = HTTPClient::GetPublicPart(uri);
-    if (!m_cache) return MessageTable::kNoDownloads;
     const float progress = m_cache->GetCacheFileProgress(uri);
-    if (progress < 0) return MessageTable::kDownloadFailed;
+    if (progress < 0) return m_cache->GetCacheFileFault(uri);
     if (progress < 1) return MessageTable::kNoMessage;
     return OpenPack(m_cache->GetCacheFileLocalPath(uri), m_cache->GetCacheFileHeaderSize(uri), pack);
 }
@@ -112,7 +108,9 @@ MessageTable::Message ClientEngine::OpenPack(const String& path, uint32_t offset
 
 bool ClientEngine::LoadGame(Pack& pack) {
     StartDevices();
-    if (m_cache) m_cache->InitGame(m_state == kLoadingPackDownloading ? "" : pack.file->GetName());
+    const bool isInstalled = GameFiles::IsFromUser(pack.path);
+    m_cache->InitGame(m_state == kLoadingPackDownloading ? "" : pack.file->GetName(),
+                      isInstalled ? "" : pack.path);
     m_kernel->GetFileManager()->AddPakFile(pack.file.release());
     m_game = Ref<Game>::Adopt(m_kernel->GetGameFactory()->GetGame(pack.gameName));
     if (!m_game) {
@@ -120,7 +118,7 @@ bool ClientEngine::LoadGame(Pack& pack) {
         return false;
     }
     m_game->SetPackPath(pack.path);
-    m_game->SetInstalled(GameFiles::IsFromUser(pack.path));
+    m_game->SetInstalled(isInstalled);
     m_gameManager.SetGame(m_game);
     return true;
 }
@@ -147,7 +145,7 @@ void ClientEngine::ReleaseGame() {
 void ClientEngine::RequestEnvironment(const String& path) {
     const String& uri = m_applicationConfigURI;
     if (uri.IsEmpty()) return;
-    if (HTTPClient::IsWebAddress(uri) && m_network) return m_network->RequestEnvironment(uri);
+    if (HTTPClient::IsWebAddress(uri)) return m_network->RequestEnvironment(uri);
     if (m_gameManager.GetEnvironmentXML().CreateFromFile(path)) return;
     Log::WarningF(Log::kGeneral, "The configuration '%s' can't be read", uri.GetText());
 }

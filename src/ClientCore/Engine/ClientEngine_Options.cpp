@@ -85,13 +85,13 @@ void ClientEngine::ApplyOption(OptionsManager::Option option) {
             return;
         }
         case OptionsManager::kDownloadChannels:
-            if (m_network) m_network->SetMaxDownloadChannels(value);
+            m_network->SetMaxDownloadChannels(value);
             return;
         case OptionsManager::kClearCacheOnQuit:
-            if (m_cache) m_cache->SetClearCacheOnQuit(value);
+            m_cache->SetClearCacheOnQuit(value);
             return;
         case OptionsManager::kValidateCache:
-            if (m_cache) m_cache->UseW3CValidation(value);
+            m_cache->UseW3CValidation(value);
             return;
         default:
             return;  // The next game takes it.
@@ -181,7 +181,7 @@ void ClientEngine::OnGameOption(uint32_t option, uint32_t value) {
     if (option == kOptionFullscreen) {
         m_options.Set(OptionsManager::kFullscreen, value);
         SetFullscreen(value != 0);
-    } else if (option == kOptionNetworkStreams && m_network) {
+    } else if (option == kOptionNetworkStreams) {
         // A negative count means as many.
         m_network->SetMaxDownloadChannels(std::max(std::abs(std::clamp(int(value), -8, 8)), 1));
     }

@@ -9,6 +9,7 @@
 
 #include "ClientCore/Engine/ClientEngine.h"
 #include "ClientCore/Game/GameManager.h"
+#include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -25,9 +26,11 @@ bool IsPrivate(uint32_t address) {
 
 }  // namespace
 
+PeerService::Creator NetworkManager::s_peerCreator = QMBINConnectionManager::Create;
+
 NetworkManager::NetworkManager(GameManager& gameManager)
     : m_gameManager(gameManager), m_infos(*EngineServices::GetInstance()->GetNetworkInfos()) {
-    if (s_peerCreator) m_peers.reset(s_peerCreator(*this));
+    m_peers.reset(s_peerCreator(*this));
     m_gameManager.SetEnvironmentServer(&m_environmentServer);
 
     EngineServices::HostServices& services = EngineServices::GetInstance()->GetHostServices();
@@ -36,9 +39,7 @@ NetworkManager::NetworkManager(GameManager& gameManager)
     };
     services.networkDisconnect = [this] { Disconnect(); };
     services.networkSearchLANServer = [this](uint16_t port) { SearchLANServer(port); };
-    services.networkCreateHost = [this](uint16_t port) {
-        if (m_peers) m_peers->CreateHost(port);
-    };
+    services.networkCreateHost = [this](uint16_t port) { m_peers->CreateHost(port); };
 }
 
 NetworkManager::~NetworkManager() {
@@ -51,7 +52,7 @@ NetworkManager::~NetworkManager() {
 }
 
 void NetworkManager::RunOneFrame() {
-    if (m_peers) m_peers->RunOneFrame();
+    m_peers->RunOneFrame();
     m_httpClient.RunOneFrame();
     m_infos.status = m_status;
     UpdateServer();
@@ -60,7 +61,7 @@ void NetworkManager::RunOneFrame() {
 
 void NetworkManager::UpdateServer() {
     if (m_infos.currentServerStatus == kRequested && m_infos.currentServer != m_currentServer) {
-        NetworkInfos::ServerInfos* server = m_peers ? m_infos.servers.Get(m_infos.currentServer) : nullptr;
+        NetworkInfos::ServerInfos* server = m_infos.servers.Get(m_infos.currentServer);
         if (server && server->host.IsEmpty()) BuildHostName(server->name, server->host, server->port);
         m_infos.currentServer = m_currentServer = server ? m_infos.currentServer : 0;
         m_serverState = server ? kRequested : kNone;
@@ -69,7 +70,7 @@ void NetworkManager::UpdateServer() {
         m_sessionState = kNone;
         // A copy, as the links may change the table.
         const NetworkInfos::ServerInfos address = server ? *server : NetworkInfos::ServerInfos();
-        if (m_peers) m_peers->SetHost(address.host, address.port);
+        m_peers->SetHost(address.host, address.port);
     }
     m_infos.currentServerStatus = m_serverState;
 }
@@ -98,7 +99,7 @@ void NetworkManager::SetCurrentServer(uint32_t serverID, LinkState serverState, 
 }
 
 void NetworkManager::ForgetServers() {
-    if (m_peers) m_peers->SetHost(String(), 0);
+    m_peers->SetHost(String(), 0);
     SetCurrentServer(0, kNone, 0, kNone);
     m_infos.servers.RemoveAll(true);
 }
@@ -136,7 +137,6 @@ void NetworkManager::SendLogin(const std::shared_ptr<HTTPRequest>& request) {
 
 void NetworkManager::SearchLANServer(uint16_t port) {
     ForgetServers();
-    if (!m_peers) return;
     // Its answer would end the search's status.
     if (m_login) std::exchange(m_login, nullptr)->Cancel();
     m_infos.status = m_status = NetworkInfos::kPending;
@@ -146,7 +146,7 @@ void NetworkManager::SearchLANServer(uint16_t port) {
 void NetworkManager::Disconnect() {
     m_gameManager.SetAccountID(0);
     if (m_login) std::exchange(m_login, nullptr)->Cancel();
-    if (m_peers) m_peers->Reset();
+    m_peers->Reset();
     ForgetServers();
     m_infos.status = m_status = NetworkInfos::kIdle;
     m_infos.environmentURL.Empty();

@@ -2,7 +2,6 @@
 
 #include <memory>
 
-#include "ClientCore/Engine/ClientServices.h"
 #include "ClientCore/Network/EnvironmentServer.h"
 #include "ClientCore/Network/HTTP/HTTPClient.h"
 #include "ClientCore/Network/NetworkWorker.h"
@@ -12,33 +11,37 @@
 
 namespace Corvane::ClientCore {
 
+class GameManager;
 using EngineCore::NetworkInfos;
 
-/// The client's network: it owns the thread, the web client and the links to other players, serves the
+/// The client's network: it owns the threads, the web client and the links to other players, serves the
 /// kernel's network requests, and does what scripts ask for in the kernel's `NetworkInfos`. That table is the
 /// only one: what is found here is written there, on the main thread.
-class NetworkManager : public NetworkService {
+class NetworkManager {
 public:
     static constexpr uint16_t kDefaultPort = 5354;
     /// Of an answer that `ProcessXML` takes, as a frame waits for it.
     static constexpr uint32_t kMaxAnswerSize = 16 << 20;
 
-    /// How the links to other players join, before the first manager. Without them there are no servers.
+    /// Other links to players than ours, in managers to come.
     static void SetPeerCreator(PeerService::Creator creator) { s_peerCreator = creator; }
-    static NetworkService* Create(GameManager* gameManager) { return new NetworkManager(*gameManager); }
 
     explicit NetworkManager(GameManager& gameManager);
     NetworkManager(const NetworkManager&) = delete;
     NetworkManager& operator=(const NetworkManager&) = delete;
-    ~NetworkManager() override;
+    ~NetworkManager();
 
-    void RunOneFrame() override;
-    void SetClientType(int type) override;
-    void SetMaxDownloadChannels(uint32_t count) override { m_httpClient.SetMaxChannels(count); }
-    void SetHTTPRootURL(const EngineCore::String& url) override;
-    EngineCore::String BuildValidUrl(const EngineCore::String& url) override;
-    void RequestEnvironment(const EngineCore::String& url) override;
-    HTTPClient* GetHTTPClient() override { return &m_httpClient; }
+    void RunOneFrame();
+    void SetClientType(int type);
+    void SetMaxDownloadChannels(uint32_t count) { m_httpClient.SetMaxChannels(count); }
+    /// Relative addresses continue that of the first pack, if it comes from the web.
+    void SetHTTPRootURL(const EngineCore::String& url);
+    EngineCore::String BuildValidUrl(const EngineCore::String& url);
+    /// Asks for a game's servers and for its user's environment. The kernel's network status is pending until
+    /// the answer has come.
+    void RequestEnvironment(const EngineCore::String& url);
+    /// For requests of one's own.
+    HTTPClient* GetHTTPClient() { return &m_httpClient; }
 
     NetworkWorker& GetWorker() { return m_worker; }
     GameManager& GetGameManager() { return m_gameManager; }
@@ -89,12 +92,15 @@ private:
     bool AddUsers(const EngineCore::XMLNode& users);
     void AddEnvironment(const EngineCore::XMLNode& environment, const char* pattern);
 
-    static inline PeerService::Creator s_peerCreator = nullptr;
+    static PeerService::Creator s_peerCreator;
 
     GameManager& m_gameManager;
     NetworkInfos& m_infos;
+    /// For the links to other players.
     NetworkWorker m_worker;
-    HTTPClient m_httpClient{m_worker};
+    /// When a pack has arrived, its check may take seconds, in which nobody who plays should wait.
+    NetworkWorker m_downloadWorker;
+    HTTPClient m_httpClient{m_downloadWorker};
     EnvironmentServer m_environmentServer{*this};
     std::unique_ptr<PeerService> m_peers;
 

@@ -119,7 +119,7 @@ bool NetworkManager::AddUsers(const XMLNode& users) {
         Log::MessageF(Log::kTransfer, "Local User : %i", int(id));
         m_gameManager.SetAccountID(id);
         m_gameManager.SetLocalUserID(id);
-        if (m_peers) m_peers->SetLocalUserID(id);
+        m_peers->SetLocalUserID(id);
         const bool hasServer =
             !m_infos.servers.IsEmpty() || !m_infos.environmentURL.IsEmpty() || !m_authenticationURL.IsEmpty();
         if (m_status == NetworkInfos::kIdle && hasServer) m_status = NetworkInfos::kAvailable;

@@ -17,7 +17,7 @@ namespace Corvane::ClientCore {
 
 struct CurlLibrary;
 
-/// The network's one thread. It waits for web requests and for the sockets of others together, and costs
+/// A thread of the network. It waits for web requests and for the sockets of others together, and costs
 /// nothing while nothing happens. It begins with its first client, and loads libcurl by itself then.
 class NetworkWorker : private EngineCore::Thread {
 public:

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "ClientCore/Network/HTTP/HTTPResponse.h"
 #include "tests/Support/TemporaryFolder.h"
 
@@ -72,8 +74,15 @@ TEST(CacheFileHeaderTest, ReadsWhatOtherPlayersWrite) {
     EXPECT_EQ(header.lastModified + header.eTag, "Fri,\"5\"");
 }
 
-TEST(CacheFileHeaderTest, WhatIsFromNoDayIsOld) {
+TEST(CacheFileHeaderTest, KnowsWhatIsOld) {
     CacheFileHeader header;
+    const std::time_t now = std::time(nullptr);
+    const int today = std::localtime(&now)->tm_yday;
+    // The date may go back, as on a journey.
+    for (const int age : {0, 1, 30, 31, 200, -1, -2}) {
+        header.day = (today - age + 365) % 365;
+        EXPECT_EQ(header.IsTooOld(), age > 30) << age;
+    }
     for (const int32_t day : {INT32_MIN, INT32_MAX, 100000, -100000}) {
         header.day = day;
         EXPECT_TRUE(header.IsTooOld()) << day;

@@ -14,6 +14,7 @@
 #include "ClientCore/Engine/SystemInfo.h"
 #include "ClientCore/Game/GameManager.h"
 #include "ClientCore/Network/NetworkManager.h"
+#include "EngineCore/LowLevel/Core/Compressor.h"
 #include "EngineCore/LowLevel/Core/PakFileWriter.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/ScriptTest.h"
@@ -37,11 +38,11 @@ protected:
     ~CacheManagerTest() override { m_cache.reset(); }
 
     /// As the player does when it starts.
-    void Start(const char* gameKey, bool validates = true) {
+    void Start(const char* gameKey, bool validates = true, const char* address = "") {
         m_cache.reset();
         m_cache.emplace(m_network);
         m_cache->UseW3CValidation(validates);
-        m_cache->InitGame(gameKey);
+        m_cache->InitGame(gameKey, address);
     }
 
     /// On a thread of the server's.
@@ -60,6 +61,14 @@ protected:
                                      "Content-Range: bytes " + std::to_string(half) + "-" +
                                          std::to_string(file->second.size() - 1) + "/" +
                                          std::to_string(file->second.size()) + "\r\n");
+        }
+        if (m_compresses) {
+            Buffer packed;
+            Compressor::CompressZLIB(reinterpret_cast<const uint8_t*>(file->second.data()),
+                                     uint32_t(file->second.size()), packed);
+            return WebServer::Answer("200 OK",
+                                     {reinterpret_cast<const char*>(packed.GetData()), packed.GetSize()},
+                                     "Content-Encoding: deflate\r\nETag: " + tag + "\r\n");
         }
         const std::string answer = WebServer::Answer("200 OK", file->second, "ETag: " + tag + "\r\n");
         return m_sendsHalf ? answer.substr(0, answer.size() - (file->second.size() - half)) : answer;
@@ -121,6 +130,7 @@ protected:
     std::map<std::string, std::string> m_files;
     std::string m_requests;
     std::atomic<bool> m_sendsHalf = false;
+    std::atomic<bool> m_compresses = false;
     std::optional<WebServer> m_server;
     GameManager m_gameManager;
     NetworkManager m_network{m_gameManager};
@@ -230,6 +240,11 @@ TEST_P(CacheManagerTest, GivesGamesTheirPacks) {
     EXPECT_EQ(ReadFile("more.txt"), "packed");
     EXPECT_EQ(Load("temp/m.qmk", "/more.qmk"), kPack);
     EXPECT_EQ(Load("l.qmk", "/login.qmk"), "-2");
+    m_compresses = true;
+    EXPECT_EQ(Load("c.qmk", "/more.qmk"), kPack);
+    Start("", false);
+    Expect({{"cache.getFileStatus ( 'c.qmk' )", "1"}});
+    m_compresses = false;
 
     // The first game may be a loader, and a game of its own brings no other one.
     Kernel* kernel = Kernel::GetInstance();
@@ -410,6 +425,7 @@ TEST_P(CacheManagerTest, UsesTheGamesOwnFiles) {
         Expect({{"cache.getFileStatus ( 'x.txt' )", "-1"}});
         EXPECT_EQ(Call("cache.getFileContentAsString ( '" + std::string(path) + "' )"), "''") << path;
     }
+    m_game->SetInstalled(true);
     // They stay where they are.
     Call("cache.addFile ( 'x.txt', 'file://level.txt' )");
     Call("cache.removeFile ( 'x.txt' )");
@@ -420,6 +436,52 @@ TEST_P(CacheManagerTest, UsesTheGamesOwnFiles) {
     Kernel::GetInstance()->CreateCacheFile("x.txt", Buffer());
     Call("cache.addFile ( 'x.txt', 'file://level.txt' )");
     Expect({{"cache.removeFile ( 'x.txt' )", ""}, {"cache.getFileStatus ( 'x.txt' )", "-1"}});
+}
+
+TEST_P(CacheManagerTest, AGameFromTheWebKeepsToItself) {
+    Register(AIScriptAPI_System);
+    AIVariable::Table names;
+    Name("t", &names);
+    m_folder.Write("VRNClient.cfg", "return 5");
+    const std::string folder = "'" + m_folder.GetPath() + "'";
+    Buffer data;
+    data.AddData(5, "photo");
+    Kernel* kernel = Kernel::GetInstance();
+    EXPECT_TRUE(kernel->CreateCacheFile("Photo.tga", data));
+
+    const struct {
+        std::string call;
+        const char* installed;
+        const char* fromTheWeb;
+    } kCases[] = {
+        {"cache.getFileStatus ( 'Photo.tga' )", "1", "-1"},
+        {"cache.getFileContentAsString ( 'Photo.tga' )", "'photo'", "''"},
+        {"cache.sendFile ( 'Photo.tga', '" + GetURL("/") + "' )", "true", "false"},
+        {"cache.getFileProperty ( 'VRNClient.cfg', cache.kPropertySize )", "8", "nil"},
+        {"cache.getFileContentAsString ( 'VRNClient.cfg' )", "'return 5'", "''"},
+        {"pcall ( dofile, 'VRNClient.cfg' ) and dofile ( 'VRNClient.cfg' )", "5", "false"},
+        {"loadfile ( 'VRNClient.cfg' ) and 1", "1", "nil"},
+        {"system.findFiles ( t, " + folder + ", '*' )", "true", "false"},
+        {"system.findDirectories ( t, " + folder + " )", "true", "false"},
+    };
+    const char* const kAddresses[] = {"", "https://a.com/game.qmk", "https://b.com/game.qmk"};
+    for (const char* address : kAddresses) {
+        Start("Game", true, address);
+        m_game->SetInstalled(!*address);
+        names.RemoveAll(false);
+        for (const auto& test : kCases)
+            EXPECT_EQ(Call(test.call), *address ? test.fromTheWeb : test.installed) << test.call;
+        EXPECT_EQ(names.IsEmpty(), *address != 0);
+        // The next one doesn't see this.
+        EXPECT_TRUE(kernel->CreateCacheFile("Photo.tga", data));
+        Expect({{"cache.getFileContentAsString ( 'Photo.tga' )", "'photo'"}});
+    }
+    // Nor do the others lose theirs.
+    Call("cache.empty ( )");
+    for (const char* address : kAddresses) {
+        Start("Game", true, address);
+        Expect({{"cache.getFileStatus ( 'Photo.tga' )", address == kAddresses[2] ? "-1" : "1"}});
+    }
 }
 
 }  // namespace Corvane::ClientCore

@@ -3,6 +3,8 @@
 #include <GLES2/gl2.h>
 #include <SDL.h>
 
+#include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <thread>
@@ -17,12 +19,15 @@
 #include "tests/Support/GLTest.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryFolder.h"
+#include "tests/Support/WebServer.h"
 
 namespace Corvane::ClientCore {
 
 using namespace EngineCore;
 
 namespace {
+
+using Testing::WebServer;
 
 std::string s_notes;
 
@@ -85,56 +90,26 @@ protected:
     std::optional<ClientEngine> m_client;
 };
 
-class FakeNetwork : public NetworkService {
-public:
-    void RunOneFrame() override { s_notes += "network "; }
-    void SetClientType(int type) override { s_notes += "type" + std::to_string(type) + " "; }
-    void SetMaxDownloadChannels(uint32_t count) override {
-        s_notes += "channels" + std::to_string(count) + " ";
-    }
-    void SetHTTPRootURL(const String& url) override {
-        s_notes += "root:" + std::string(url.GetText()) + " ";
-    }
-    String BuildValidUrl(const String& url) override { return "http://a.com/" + url; }
-    void RequestEnvironment(const String& url) override {
-        s_notes += "environment:" + std::string(url.GetText()) + " ";
-        Kernel::GetInstance()->GetNetworkInfos()->status = 1;
-    }
-    HTTPClient* GetHTTPClient() override { return nullptr; }
-};
-
-class FakeCache : public CacheService {
-public:
-    void InitGame(const String& key) override { s_notes += "game:" + std::string(key.GetText()) + " "; }
-    void SetClearCacheOnQuit(bool) override {}
-    void UseW3CValidation(bool) override {}
-    void CleanCache(bool) override {}
-    void RequestPack(const String& url) override { s_notes += "request:" + std::string(url.GetText()) + " "; }
-    float GetCacheFileProgress(const String&) override { return s_progress; }
-    String GetCacheFileLocalPath(const String&) override { return s_path.c_str(); }
-    uint32_t GetCacheFileHeaderSize(const String&) override { return 5; }
-
-    static inline float s_progress = 0;
-    static inline std::string s_path;
-};
-
-/// The same with a network and a cache.
+/// The same with a web server that has the packs.
 class OnlineClientTest : public ClientEngineTest {
 protected:
-    OnlineClientTest() {
-        m_client.reset();
-        ClientEngine::SetNetworkCreator([](GameManager*) -> NetworkService* { return new FakeNetwork; });
-        ClientEngine::SetCacheCreator([](NetworkService*) -> CacheService* { return new FakeCache; });
-        StartClient();
-        // Behind the header of a cache file.
-        FakeCache::s_path = m_folder.Write("cached", "head:" + m_folder.Read("Second.qmk"));
-        FakeCache::s_progress = 0;
-        TakeNotes();
+    /// Runs frames until the test is content. False after a time that only a fault takes.
+    bool RunUntil(const std::function<bool()>& isDone) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        while (!isDone() && std::chrono::steady_clock::now() < end) {
+            m_client->RunOneFrame();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return isDone();
     }
-    ~OnlineClientTest() override {
-        ClientEngine::SetNetworkCreator(nullptr);
-        ClientEngine::SetCacheCreator(nullptr);
-    }
+
+    std::atomic<bool> m_isSilent = false;
+    WebServer m_server{[this](const WebServer::Request& request) {
+        if (m_isSilent) return std::string("HTTP/1.1 200 OK\r\n");
+        const size_t start = request.head.find('/') + 1, end = request.head.find(' ', start);
+        const std::string file = m_folder.Read(request.head.substr(start, end - start));
+        return WebServer::Answer(file.empty() ? "404 Not Found" : "200 OK", file);
+    }};
 };
 
 }  // namespace
@@ -187,7 +162,6 @@ TEST_F(ClientEngineTest, TellsWhyAPackDoesNotRun) {
         {GetPack("Noise"), "damaged"},
         {GetPack("Gameless"), "holds no game"},
         {GetPack("BrokenGame"), "The game in the pack"},
-        {"http://example.com/game.qmk", "doesn't download"},
     };
     Testing::LogCapture log;
     for (const auto& bad : kCases) {
@@ -271,45 +245,65 @@ TEST_F(ClientEngineTest, WhatComesWhileAPackLoadsIsForItsGame) {
 }
 
 TEST_F(OnlineClientTest, WaitsForDownloads) {
-    m_client->LoadPack("http://a.com/b.qmk", "", "");
-    m_client->RunOneFrame();
-    EXPECT_EQ(TakeNotes(), "root:http://a.com/b.qmk request:http://a.com/b.qmk ");
-    FakeCache::s_progress = 0.5f;
-    EXPECT_FALSE(m_client->RunOneFrame());
+    m_isSilent = true;
+    m_client->LoadPack(m_server.GetURL("/Second.qmk").c_str(), "", "");
+    for (int i = 0; i < 9; ++i) m_client->RunOneFrame();
     EXPECT_EQ(m_client->GetState(), ClientEngine::kLoadingPackDownloading);
-    EXPECT_EQ(TakeNotes(), "network ");
-    FakeCache::s_progress = 1;
-    m_client->RunOneFrame();
-    EXPECT_EQ(TakeNotes(), "network channels1 game: ");
-    EXPECT_EQ(GetGameName(), "Second");
+    EXPECT_EQ(m_client->GetLoadingProgress(), 0);
+    // Another one takes its place at once.
+    m_isSilent = false;
+    m_client->LoadPack(m_server.GetURL("/First.qmk").c_str(), "", "");
+    EXPECT_TRUE(RunUntil([&] { return GetGameName() == "First"; }));
+
+    // A negative count means as many, and there are 8 at most.
+    m_client->GetGame()->SetOption(kOptionNetworkStreams, uint32_t(-20), true);
+    m_isSilent = true;
+    const int connectionCount = m_server.GetConnectionCount();
+    for (int i = 0; i < 9; ++i) {
+        const String name = String().Format("%d.txt", i);
+        Kernel::GetInstance()->AddCacheFile(name, m_server.GetURL("/file").c_str(), "", false);
+    }
+    EXPECT_TRUE(RunUntil([&] { return m_server.GetConnectionCount() >= connectionCount + 7; }));
+    Kernel::GetInstance()->ClearCache();
 
     // The game goes on while its successor is on the way.
-    FakeCache::s_progress = 0.5f;
-    Launch("http://a.com/c.qmk", "http://a.com/c.xml");
-    EXPECT_EQ(TakeNotes(), "request:http://a.com/c.qmk ");
+    Launch(m_server.GetURL("/Third.qmk"));
     EXPECT_TRUE(m_client->RunOneFrame());
     EXPECT_EQ(m_client->GetState(), ClientEngine::kApplicationPackRequested);
-    TakeNotes();
-    FakeCache::s_progress = 1;
-    EXPECT_FALSE(m_client->RunOneFrame());
-    EXPECT_EQ(TakeNotes(), "network channels1 game:Second environment:http://a.com/c.xml ");
-    EXPECT_EQ(m_client->GetState(), ClientEngine::kWaitingForEnvironment);
-    EXPECT_FALSE(m_client->RunOneFrame());
+    // Relative addresses continue its own.
+    m_isSilent = false;
+    m_folder.Write("config.xml", "<c><VE i=\"0\" n=\"Configured\"/></c>");
+    Launch("Second.qmk", "config.xml");
+    EXPECT_TRUE(RunUntil([&] { return m_client->GetState() == ClientEngine::kWaitingForEnvironment; }));
     EXPECT_FALSE(m_client->IsStopped());
-    Kernel::GetInstance()->GetNetworkInfos()->status = 2;
-    EXPECT_TRUE(m_client->RunOneFrame());
-    EXPECT_EQ(m_client->GetState(), ClientEngine::kRunning);
+    EXPECT_TRUE(RunUntil([&] { return m_client->GetState() == ClientEngine::kRunning; }));
+    EXPECT_EQ(GetGameName(), "Second");
+    EXPECT_EQ(m_client->GetGame()->GetCurrentPlayer()->GetEnvironmentName(), "Configured");
+}
 
-    Launch("e.qmk", "e.xml");
-    EXPECT_EQ(TakeNotes(), "network network request:http://a.com/e.qmk ");
-
-    FakeCache::s_progress = -2;
-    Load("http://a.com/d.qmk");
-    EXPECT_TRUE(m_client->GetError().Contains("could not be downloaded")) << m_client->GetError().GetText();
-    TakeNotes();
-    Load(GetPack("First"));
-    m_client->GetGame()->SetOption(kOptionNetworkStreams, uint32_t(-20), true);
-    EXPECT_TRUE(TakeNotes().ends_with("channels8 "));
+TEST_F(OnlineClientTest, TellsWhyAPackDoesNotCome) {
+    m_folder.Write("login.qmk", "<html>Log in first</html>");
+    const struct {
+        std::string uri;
+        const char* words;
+    } kCases[] = {
+        {m_server.GetURL("/missing.qmk"), "no such file"},
+        {m_server.GetURL("/login.qmk"), "something else, such as a page"},
+        {"http://127.0.0.1:1/a.qmk", "doesn't answer"},
+        {"http://games.invalid/a.qmk", "no such server"},
+    };
+    for (const auto& bad : kCases) {
+        m_client->LoadPack(bad.uri.c_str(), "", "");
+        EXPECT_TRUE(RunUntil([&] { return m_client->IsStopped(); }));
+        EXPECT_TRUE(m_client->GetError().Contains(bad.words)) << m_client->GetError().GetText();
+        EXPECT_TRUE(m_client->GetError().Contains(bad.uri.c_str()));
+    }
+    // Where nothing can be written.
+    std::filesystem::remove_all(m_dataFolder / "Cache");
+    m_dataFolder.Write("Cache", "");
+    m_client->LoadPack(m_server.GetURL("/First.qmk").c_str(), "", "");
+    EXPECT_TRUE(RunUntil([&] { return m_client->IsStopped(); }));
+    EXPECT_TRUE(m_client->GetError().Contains("can't be saved")) << m_client->GetError().GetText();
 }
 
 TEST_F(ClientEngineTest, AppliesTheOptions) {

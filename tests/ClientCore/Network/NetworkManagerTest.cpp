@@ -1,5 +1,6 @@
 #include "ClientCore/Network/NetworkManager.h"
 
+#include <atomic>
 #include <chrono>
 #include <map>
 #include <mutex>
@@ -8,6 +9,7 @@
 
 #include "ClientCore/Game/GameManager.h"
 #include "ClientCore/Messaging/MessageBuilder.h"
+#include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
 #include "tests/Support/AITest.h"
 #include "tests/Support/LogCapture.h"
@@ -59,7 +61,7 @@ protected:
     ~NetworkManagerTest() override {
         m_network.reset();
         m_gameManager.SetGame(nullptr);
-        NetworkManager::SetPeerCreator(nullptr);
+        NetworkManager::SetPeerCreator(QMBINConnectionManager::Create);
     }
 
     static NetworkInfos& GetInfos() { return *Kernel::GetInstance()->GetNetworkInfos(); }
@@ -111,6 +113,33 @@ TEST_F(NetworkManagerTest, CompletesAddresses) {
     EXPECT_EQ(std::string(host.GetText()) + " " + std::to_string(port), "10.0.0.7 5354");
     NetworkManager::BuildHostName("games.test:6000", host, port);
     EXPECT_EQ(std::string(host.GetText()) + " " + std::to_string(port), "games.test 6000");
+}
+
+TEST_F(NetworkManagerTest, PlayersDoNotWaitForDownloads) {
+    /// As a slow disk, or the check of a large pack.
+    struct SlowConsumer : HTTPConsumer {
+        Answer Write(const uint8_t*, uint32_t) override {
+            for (isBusy = true; isBusy;) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return kContinue;
+        }
+        std::atomic<bool> isBusy = false;
+    };
+    struct Link : NetworkWorker::Client {
+        int Prepare(std::vector<pollfd>&) override { return 0; }
+        void Process(std::span<const pollfd>) override { ++turnCount; }
+        std::atomic<int> turnCount = 0;
+    };
+    const WebServer server([](const WebServer::Request&) { return WebServer::Answer("200 OK", "pack"); });
+    const auto consumer = std::make_shared<SlowConsumer>();
+    const auto request = HTTPRequest::CreateGetRequest(server.GetURL("/").c_str());
+    request->SetConsumer(consumer);
+    m_network->GetHTTPClient()->Send(request);
+    EXPECT_TRUE(RunUntil([&] { return consumer->isBusy.load(); }));
+    Link link;
+    m_network->GetWorker().AddClient(&link);
+    EXPECT_TRUE(RunUntil([&] { return link.turnCount > 10; }));
+    consumer->isBusy = false;
+    m_network->GetWorker().RemoveClient(&link);
 }
 
 TEST_F(NetworkManagerTest, LinksToWhatScriptsAskFor) {

@@ -26,6 +26,8 @@ public:
     /// The last call, also for a request that fails before `Begin`. `isComplete`: all has come, or `kDone`
     /// was answered. False makes the request fail, for example when the disk is full.
     virtual bool End(bool isComplete) { return isComplete; }
+    /// From another thread, at any time: nobody waits for the rest, so a long end may be cut short.
+    virtual void Cancel() {}
 };
 
 }  // namespace Corvane::ClientCore

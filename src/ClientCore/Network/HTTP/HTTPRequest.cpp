@@ -42,11 +42,6 @@ void HTTPRequest::AddField(const String& name, const String& value) {
     m_fields.push_back(end < 0 ? line : line.Left(uint32_t(end)));
 }
 
-void HTTPRequest::SetRange(uint32_t size, const String& validator) {
-    m_receivedSize = size;
-    m_validator = validator;
-}
-
 void HTTPRequest::SetPaused(bool paused) {
     if (m_paused.exchange(paused) != paused && m_client) m_client->Wake();
 }
@@ -55,6 +50,7 @@ void HTTPRequest::Cancel() {
     if (HasEnded()) return;
     m_state = kCancelled;
     m_cancelled = true;
+    if (m_consumer) m_consumer->Cancel();
     m_callback = nullptr;
     if (m_client) m_client->Wake();
 }

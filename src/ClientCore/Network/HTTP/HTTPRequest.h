@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "ClientCore/Engine/MessageTable.h"
 #include "ClientCore/Network/HTTP/HTTPConsumer.h"
 #include "EngineCore/LowLevel/Core/Buffer.h"
 
@@ -46,9 +47,6 @@ public:
     /// What the server is to know its visitor by: pairs "name=value", separated by ";". Servers' own cookies
     /// are kept without it.
     void SetCookie(const EngineCore::String& cookie) { m_cookie = cookie; }
-    /// Asks for the rest of a file of which the consumer has `size` bytes. The validator is the "ETag" or the
-    /// "Last-Modified" that came with them; without one, and for a newer file, the answer begins at 0.
-    void SetRange(uint32_t size, const EngineCore::String& validator);
     /// A larger body makes the request fail.
     void SetMaxSize(uint32_t size) { m_maxSize = size; }
     /// Takes the body; without one it is kept in memory.
@@ -84,8 +82,10 @@ public:
     const HTTPResponse& GetResponse() const { return m_response; }
     /// Empty with a consumer.
     EngineCore::Buffer& GetBody() { return m_body; }
-    /// Why it has failed.
+    /// Why it has failed, for the log.
     const EngineCore::String& GetError() const { return m_error; }
+    /// The same for its user, when it was to bring a pack.
+    MessageTable::Message GetFault() const { return m_fault; }
 
 private:
     friend class HTTPClient;
@@ -126,6 +126,7 @@ private:
     HTTPResponse m_response;
     EngineCore::Buffer m_body;
     EngineCore::String m_error;
+    MessageTable::Message m_fault = MessageTable::kDownloadFailed;
     bool m_succeeded = false;
 };
 

@@ -13,6 +13,8 @@ struct HTTPResponse {
 
     /// A field's value, whatever the case of its name: `GetField("ETag")`. Empty when there is none.
     EngineCore::String GetField(const char* name) const;
+    /// Then its length and its parts are not those of the body that arrives.
+    bool IsCompressed() const { return !GetField("Content-Encoding").IsEmpty(); }
 };
 
 }  // namespace Corvane::ClientCore

@@ -44,6 +44,26 @@ std::string_view ToView(const Buffer& buffer) {
     return {reinterpret_cast<const char*>(buffer.GetData()), buffer.GetSize()};
 }
 
+MessageTable::Message GetFault(CURLcode result) {
+    switch (result) {
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_RESOLVE_PROXY:
+            return MessageTable::kNoServer;
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_GOT_NOTHING:
+        case CURLE_OPERATION_TIMEDOUT:
+            return MessageTable::kSilentServer;
+        case CURLE_PEER_FAILED_VERIFICATION:
+        case CURLE_SSL_CACERT_BADFILE:
+            return MessageTable::kUntrustedServer;
+        case CURLE_PARTIAL_FILE:
+        case CURLE_RECV_ERROR:
+            return MessageTable::kBrokenConnection;
+        default:
+            return MessageTable::kDownloadFailed;
+    }
+}
+
 /// Whether each line has a name and a value.
 bool AreFields(std::string_view lines) {
     while (!lines.empty()) {
@@ -109,6 +129,8 @@ CURL* HTTPTransfer::Begin(const CurlLibrary* curl, CURLSH* cookies, uint32_t idl
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_BUFFERSIZE, 256L << 10);
 
+    // Some servers compress what they were asked to send as it is.
+    if (m_unpacks && m_request->m_type == HTTPRequest::kGet) set(CURLOPT_ACCEPT_ENCODING, "identity");
     SetMethod();
     SetFields();
     if (m_request->m_usesCookies) SetCookies(cookies);
@@ -267,17 +289,22 @@ bool HTTPTransfer::BeginBody() {
     if (size > curl_off_t(request.m_maxSize) - offset) return Fail("The file is too large");
 
     request.m_receivedSize = offset;
-    request.m_totalSize = size < 0 ? 0 : offset + uint32_t(size);
+    const bool isCompressed = response.IsCompressed();
+    request.m_totalSize = size < 0 || isCompressed ? 0 : offset + uint32_t(size);
     // What the rest will be asked for with. Weak tags tell nothing about single bytes.
     const String tag = response.GetField("ETag");
-    if (response.status == 200)
-        request.m_validator = tag.BeginsBy("\"") ? tag : response.GetField("Last-Modified");
+    if (response.status == 200) {
+        request.m_validator = isCompressed         ? String()
+                              : tag.BeginsBy("\"") ? tag
+                                                   : response.GetField("Last-Modified");
+    }
     m_hasBegun = true;
     return Take(m_consumer->Begin(response, offset));
 }
 
 bool HTTPTransfer::Take(HTTPConsumer::Answer answer) {
     m_answer = answer;
+    if (answer == HTTPConsumer::kFail) m_request->m_fault = MessageTable::kNotSaved;
     return answer == HTTPConsumer::kContinue;
 }
 
@@ -287,31 +314,57 @@ bool HTTPTransfer::Fail(const char* reason) {
     return false;
 }
 
-bool HTTPTransfer::Finish(CURLcode result) {
+bool HTTPTransfer::IsWorthAnother(CURLcode result) {
     HTTPRequest& request = *m_request;
     // There is no rest: it had all come, or the file has become shorter.
     if (request.m_response.status == 416 && request.m_receivedSize > 0) {
         request.m_receivedSize = 0;
+        return true;
+    }
+    // What is posted may count twice.
+    if (request.m_type != HTTPRequest::kGet) return false;
+    // Some call a text's characters its encoding.
+    if (result == CURLE_BAD_CONTENT_ENCODING) return std::exchange(m_unpacks, false);
+    const bool isBroken = result != CURLE_OK && m_hasBegun && m_answer == HTTPConsumer::kContinue;
+    if (!isBroken || request.m_validator.IsEmpty() || request.m_receivedSize <= m_brokenSize) return false;
+    m_brokenSize = request.m_receivedSize;
+    return true;
+}
+
+bool HTTPTransfer::Finish(CURLcode result) {
+    HTTPRequest& request = *m_request;
+    if (IsWorthAnother(result)) {
         Stop();
         return false;
     }
     const bool isComplete = result == CURLE_OK && HasSucceeded() && (m_hasBegun || BeginBody());
     request.m_succeeded =
         std::exchange(m_consumer, nullptr)->End(isComplete || m_answer == HTTPConsumer::kDone);
-    if (request.m_succeeded) {
+    if (request.m_succeeded)
         request.m_totalSize = uint32_t(request.m_receivedSize);
-    } else if (request.m_error.IsEmpty()) {
-        // A long page of a failure isn't taken to its end.
-        const bool isAnswer = result == CURLE_OK || result == CURLE_WRITE_ERROR;
-        if (isAnswer && !HasSucceeded())
-            request.m_error.Format("The server answers %u", request.m_response.status);
-        else
-            request.m_error = *m_error ? m_error
-                              : m_curl ? m_curl->easy_strerror(result)
-                                       : "libcurl is missing";
-    }
+    else
+        Explain(result, isComplete);
     Stop();
     return true;
+}
+
+void HTTPTransfer::Explain(CURLcode result, bool isComplete) {
+    HTTPRequest& request = *m_request;
+    const uint32_t status = request.m_response.status;
+    // A long page of a failure isn't taken to its end.
+    const bool isAnswer = result == CURLE_OK || result == CURLE_WRITE_ERROR;
+    if (isComplete) {
+        request.m_fault = MessageTable::kNoPackOnServer;
+        request.m_error = "What came is damaged, or something else";
+    } else if (isAnswer && !HasSucceeded()) {
+        request.m_fault =
+            status == 404 || status == 410 ? MessageTable::kNotOnServer : MessageTable::kRefusedByServer;
+        request.m_error.Format("The server answers %u", status);
+    } else if (m_answer != HTTPConsumer::kFail) {
+        request.m_fault = GetFault(result);
+    }
+    if (!request.m_error.IsEmpty()) return;
+    request.m_error = *m_error ? m_error : m_curl ? m_curl->easy_strerror(result) : "libcurl is missing";
 }
 
 }  // namespace Corvane::ClientCore

@@ -45,7 +45,11 @@ private:
     /// Where the server's part of the body begins. False when it isn't the rest that was asked for.
     bool FindOffset(uint32_t& offset) const;
     bool Take(HTTPConsumer::Answer answer);
+    /// Whether a new connection may bring what is missing.
+    bool IsWorthAnother(CURLcode result);
     bool Fail(const char* reason);
+    /// Tells the request why it has failed.
+    void Explain(CURLcode result, bool isComplete);
 
     const std::shared_ptr<HTTPRequest> m_request;
     /// The request's, or one that fills its body.
@@ -56,6 +60,9 @@ private:
     curl_mime* m_form = nullptr;
     char m_error[CURL_ERROR_SIZE] = {};
 
+    bool m_unpacks = true;
+    /// What the connections that broke have brought so far.
+    uint32_t m_brokenSize = 0;
     bool m_hasBegun = false;
     uint32_t m_ignoredSize = 0;
     HTTPConsumer::Answer m_answer = HTTPConsumer::kContinue;

@@ -2,8 +2,8 @@
 
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/External/LUA/LuaChunk.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
-#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/HighLevel/Game/Game.h"
+#include "EngineCore/HighLevel/Services/EngineServices.h"
 
 // Functions of Lua's base library that have another meaning in games.
 
@@ -28,7 +28,9 @@ bool PushFileFunction(lua_State* lua) {
     // Lua itself would read the terminal when there is no name, and any file of the machine.
     const char* name = luaL_checkstring(lua, 1);
     File file;
-    if (!FileUtils::StaysInside(name) || !file.OpenForLoad(EngineEnvironment::Get().workPath + name)) {
+    const Game* game = EngineServices::GetInstance()->GetCurrentGame();
+    const String path = game ? game->GetInnerPath(name) : String();
+    if (path.IsEmpty() || !file.OpenForLoad(EngineEnvironment::Get().workPath + path)) {
         lua_pushfstring(lua, "cannot read %s", name);
         return false;
     }

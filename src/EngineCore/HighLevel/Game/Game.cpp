@@ -1,6 +1,6 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 
-#include <filesystem>
+#include <algorithm>
 
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Model/ObjectModel.h"
@@ -15,13 +15,6 @@ namespace {
 
 void PauseDevices(bool paused) {
     EngineServices::GetInstance()->ForEachDevice([paused](KernelDevice& device) { device.Pause(paused); });
-}
-
-/// Whether the player keeps there what belongs to itself, or to other games.
-bool IsPrivate(const String& path) {
-    const std::filesystem::path plain = std::filesystem::path(path.GetText()).lexically_normal();
-    const std::string first = plain.empty() ? "" : plain.begin()->string();
-    return first == "Saves" || first == "Cache" || first.starts_with("VRNClient.");
 }
 
 }  // namespace
@@ -60,11 +53,14 @@ void Game::SetPackPath(const String& path) {
 String Game::GetInnerPath(const String& uri) const {
     String path = uri;
     FileUtils::ConvertToValidFileName(path);
-    for (const String* folder : {&m_packDirectory, &EngineEnvironment::Get().workPath}) {
+    const String* const folders[] = {&m_packDirectory, &EngineEnvironment::Get().workPath};
+    for (const String* folder : folders) {
         if (!folder->IsEmpty() && path.BeginsBy(*folder)) path.RemoveData(0, folder->GetLength());
     }
-    // A game that nobody has installed here could send away what it reads.
-    const bool isOpen = FileUtils::StaysInside(path) && (m_isInstalled || !IsPrivate(path));
+    // A game that nobody has installed here could send away what it reads. On the disk, nothing is its own.
+    const auto isThere = [&](const String* folder) { return FileUtils::FileExists(*folder + path); };
+    const bool isOpen =
+        FileUtils::StaysInside(path) && (m_isInstalled || std::ranges::none_of(folders, isThere));
     return isOpen ? path : String();
 }
 

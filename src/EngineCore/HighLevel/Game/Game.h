@@ -87,7 +87,7 @@ public:
     /// Up to the pack path's last '/', or "./".
     const String& GetPackDirectory() const { return m_packDirectory; }
     /// The path of a file that a script names, below the folder of the pack or the player's. Empty when it
-    /// leads out of them.
+    /// leads out of them, or to what isn't for this game. Whoever opens a file for a script asks this first.
     String GetInnerPath(const String& uri) const;
 
     // Running.

@@ -1,6 +1,5 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 
-#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Movie/KernelMoviePlayer.h"
 
 namespace Corvane::EngineCore {
@@ -10,7 +9,7 @@ bool Game::PlayOverlayMovie(const String& name) {
 }
 
 bool Game::PlayOverlayExternalMovie(const String& path) {
-    return FileUtils::StaysInside(path) && PlayOverlayMovie(path, true);
+    return PlayOverlayMovie(GetInnerPath(path), true);
 }
 
 bool Game::PlayOverlayMovie(const String& name, bool isFile) {

@@ -1,7 +1,7 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI_HUD.h"
 
+#include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
-#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Movie/KernelMoviePlayer.h"
 
 // Components that show a movie, a map or a number.
@@ -43,7 +43,8 @@ bool SetMovie(HUDElement& component, Ref<GFXMovie> movie) {
 
 Ref<GFXMovie> OpenMovieFile(const String& path) {
     KernelMoviePlayer* player = KernelMoviePlayer::GetInstance();
-    return player && FileUtils::StaysInside(path) ? player->OpenMovieFile(path) : nullptr;
+    const Game* game = EngineServices::GetInstance()->GetCurrentGame();
+    return player && game ? player->OpenMovieFile(game->GetInnerPath(path)) : nullptr;
 }
 
 }  // namespace

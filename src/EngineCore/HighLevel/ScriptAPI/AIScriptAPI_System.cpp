@@ -1,5 +1,6 @@
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 
+#include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
@@ -120,16 +121,21 @@ bool AddNames(AIVariable::Table& result, const Array<String>& names) {
     }
     return !names.IsEmpty();
 }
+/// A game that nobody has installed here could send away the names of its user's files.
+bool MayLook() {
+    const Game* game = EngineServices::GetInstance()->GetCurrentGame();
+    return game && game->IsInstalled();
+}
 bool FindFiles(AIVariable::Table& result, const String& folder, const String& filter) {
     String pattern = folder + "/" + filter;
     FileUtils::ConvertToValidFileName(pattern);
     Array<String> names;
-    return FileUtils::FindFiles(pattern, names) && AddNames(result, names);
+    return MayLook() && FileUtils::FindFiles(pattern, names) && AddNames(result, names);
 }
 bool FindDirectories(AIVariable::Table& result, String folder) {
     FileUtils::ConvertToValidFileName(folder);
     Array<String> names;
-    return FileUtils::FindDirectories(folder, names) && AddNames(result, names);
+    return MayLook() && FileUtils::FindDirectories(folder, names) && AddNames(result, names);
 }
 
 /// Of the kernel, which passes it on to the host.

@@ -1,10 +1,12 @@
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 
+#include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
 namespace Corvane::EngineCore {
 
@@ -39,6 +41,8 @@ String EngineServices::GetCachePath(const String& name) {
     }
     const Resource::Type type = ResourceFactory::GetTypeByExtension(extension);
     const String base = file.Left(file.GetLength() - 4);
+    // A long recording may still be on its way there.
+    if (type == Resource::kMusic && SNDDevice::IsAvailable()) SNDDevice::GetInstance()->FinishRecording(base);
     if (type != Resource::kNoType) return ResourceFactory::GetFilePath(type, base, extension.GetText());
     if (extension == "scn") return SceneFactory::GetFilePath(base);
     if (extension == "mdo") return ObjectModelFactory::GetFilePath(base);
@@ -86,7 +90,8 @@ float EngineServices::GetCacheFileSendStatus(const String& name) {
 }
 
 bool EngineServices::OpenCacheFile(const String& name, File& file) {
-    const String path = GetCachePath(name);
+    String path = GetCachePath(name);
+    if (m_currentGame) path = m_currentGame->GetInnerPath(path);
     return !path.IsEmpty() && file.OpenForLoad(GetWorkPath() + path);
 }
 

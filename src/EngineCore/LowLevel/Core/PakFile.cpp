@@ -56,13 +56,13 @@ bool PakFile::LoadPakFile(const String& path, String& gameName, const String& ex
     return false;
 }
 
-bool PakFile::IsValid(const String& path, uint32_t offset) {
+bool PakFile::IsValid(const String& path, uint32_t offset, const std::atomic<bool>& isUnwanted) {
     PakFile pack;
     String gameName;
     Buffer content;
     return !pack.Open(path, offset, "", gameName) &&
            std::all_of(pack.m_entries.begin(), pack.m_entries.end(),
-                       [&](const Entry& entry) { return pack.Extract(entry, content); });
+                       [&](const Entry& entry) { return !isUnwanted && pack.Extract(entry, content); });
 }
 
 const char* PakFile::Open(const String& path, uint32_t offset, const String& extension, String& gameName) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Core/CommandBuffer.h"
 #include "EngineCore/LowLevel/Core/String.h"
@@ -30,8 +32,9 @@ public:
     /// Opens the pack that begins `offset` bytes into a file. `gameName` receives the name of an entry
     /// with the extension, or an empty text.
     bool LoadPakFile(const String& path, String& gameName, const String& extension, uint32_t offset = 0);
-    /// Whether a complete pack begins `offset` bytes into the file, without damage. Reads all of it.
-    static bool IsValid(const String& path, uint32_t offset = 0);
+    /// Whether a complete pack begins `offset` bytes into the file, without damage. Reads all of it, unless
+    /// another thread says meanwhile that nobody wants to know any more.
+    static bool IsValid(const String& path, uint32_t offset = 0, const std::atomic<bool>& isUnwanted = false);
 
     const String& GetName() const { return m_name; }
     void SetName(const String& name) { m_name = name; }

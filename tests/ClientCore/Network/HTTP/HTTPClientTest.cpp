@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "ClientCore/Network/HTTP/HTTPFile.h"
+#include "EngineCore/LowLevel/Core/Compressor.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryFolder.h"
 #include "tests/Support/WebServer.h"
@@ -314,6 +315,59 @@ INSTANTIATE_TEST_SUITE_P(, HTTPResumeTest,
                                                     "head\"2\":0123456789"},
                                          ResumeCase{"FileHasChanged", true, true, "head\"2\":abcdefgh"}),
                          [](const auto& test) { return test.param.name; });
+
+TEST_F(HTTPClientTest, GoesOnWhereAConnectionBroke) {
+    const auto answer = [](const std::string& head, int size, const char* data) {
+        return "HTTP/1.1 " + head + "\r\nContent-Length: " + std::to_string(size) +
+               "\r\nConnection: close\r\n\r\n" + data;
+    };
+    const std::string first = answer("200 OK\r\nETag: \"1\"", 10, "0123"),
+                      second = answer("206 Partial Content\r\nContent-Range: bytes 4-9/10", 6, "4567"),
+                      third = answer("206 Partial Content\r\nContent-Range: bytes 8-9/10", 2, "89");
+    const struct {
+        const char* name;
+        /// What each request must have, and what it gets.
+        std::vector<std::pair<const char*, std::string>> turns;
+        std::string_view result;
+    } kCases[] = {
+        {"parts", {{"", first}, {"Range: bytes=4-", second}, {"Range: bytes=8-", third}}, "0123456789"},
+        {"changed", {{"", first}, {"If-Range: \"1\"", answer("200 OK\r\nETag: \"2\"", 3, "abc")}}, "abc"},
+        {"never further", {{"", first}, {"Range: bytes=4-", first}}, kSomeError},
+        {"no parts", {{"", answer("200 OK", 10, "0123")}}, kSomeError},
+    };
+    for (const auto& test : kCases) {
+        size_t turn = 0;
+        Serve([&](const WebServer::Request& request) {
+            if (turn == test.turns.size()) return std::string();
+            const auto& [field, given] = test.turns[turn++];
+            EXPECT_TRUE(!*field || request.Has(field)) << test.name << " " << request.head;
+            return given;
+        });
+        const std::string result = Get(m_server->GetURL("/"));
+        EXPECT_TRUE(test.result == kSomeError ? result.starts_with(kSomeError) : result == test.result)
+            << test.name << " " << result;
+        EXPECT_EQ(TakeReceived().size(), test.turns.size()) << test.name;
+    }
+    // What is posted may count twice.
+    Serve([&](const WebServer::Request&) { return first; });
+    Run(HTTPRequest::CreateDataPostRequest(m_server->GetURL("/").c_str()));
+    EXPECT_EQ(TakeReceived().size(), 1u);
+}
+
+TEST_F(HTTPClientTest, UnpacksWhatNobodyWantedPacked) {
+    const std::string content(5000, 'x');
+    Buffer packed;
+    Compressor::CompressZLIB(ToBuffer(content).GetData(), uint32_t(content.size()), packed);
+    Serve([&](const WebServer::Request& request) {
+        // Some call a text's characters its encoding.
+        return request.Begins("GET /packed ")
+                   ? WebServer::Answer("200 OK", ToText(packed),
+                                       "Content-Encoding: deflate\r\nETag: \"1\"\r\n")
+                   : WebServer::Answer("200 OK", content, "Content-Encoding: UTF-8\r\n");
+    });
+    EXPECT_EQ(Get(m_server->GetURL("/packed")), content);
+    EXPECT_EQ(Get(m_server->GetURL("/plain")), content);
+}
 
 TEST_F(HTTPClientTest, LeavesTheOldFileWhenItIsGoodOrTheNewOneIsNot) {
     Serve([](const WebServer::Request& request) {

@@ -111,7 +111,6 @@ protected:
         m_game->GetContent().sessionKey = 77;
         m_manager.SetGame(m_game);
         m_game->Run();
-        NetworkManager::SetPeerCreator(QMBINConnectionManager::Create);
         m_network = std::make_unique<NetworkManager>(m_manager);
     }
 

@@ -139,5 +139,21 @@ TEST_F(SoundInGameTest, AGameHearsTheMicrophoneAndPlaysItsRecording) {
     }
 }
 
+TEST_F(SoundInGameTest, ALongRecordingCanBeSentAtOnce) {
+    Kernel::HostServices& services = Kernel::GetInstance()->GetHostServices();
+    String recorded;
+    services.createCacheFile = [&](const String& name, const Buffer&) { return recorded = name, true; };
+    services.sendCacheFile = [&](const String& name, const String&) { return name == recorded; };
+    // Long enough for the thread.
+    SetMicrophone(Tone(441), 44100, 24);
+    setenv("SDL_DISKAUDIODELAY", "1", 1);
+    SNDDevice& device = *SNDDevice::GetInstance();
+    device.SetAudioCaptureFrequency(44100);
+    ASSERT_TRUE(device.EnableAudioCapture(true) && device.StartRecordingAsMusic("Speech"));
+    for (const bool isLoud : {true, false}) WaitForMicrophone(isLoud, [&] { device.Update(); });
+    device.StopRecording();
+    EXPECT_TRUE(Kernel::GetInstance()->SendCacheFile("Speech.mus", "http://h/"));
+}
+
 }  // namespace
 }  // namespace Corvane::EngineCore
