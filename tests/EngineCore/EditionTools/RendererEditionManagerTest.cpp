@@ -293,7 +293,8 @@ TEST_F(RendererEditionManagerTest, EveryPictureHasItsOverlay) {
     m_scene->AddObjectTag("Lamp", AddVisible(Object::kTypeLight, {2, 3, 0})->GetID());
     edition.SelectObject(AddShape(CreateBox({1, 1, 1}), CreateMaterial(kColor), {0, 2, 0}), true);
     edition.SetToolMode(Edition::kTranslation);
-    edition.SetDisplayFilter(0xFFFFFFFF & ~Edition::kDisplayFilterSectors);
+    // Some drivers draw a long line a pixel higher when a part of it lies outside of the tile.
+    edition.SetDisplayFilter(0xFFFFFFFF & ~(Edition::kDisplayFilterSectors | Edition::kDisplayFilterGrid));
     const Picture picture = Draw();
     EXPECT_TRUE(m_renderer->DrawTile(m_scene, {0, 0}, {1, 1}, true));
     EXPECT_TRUE(Screen::IsSame(Screen::ReadPixels(), picture));

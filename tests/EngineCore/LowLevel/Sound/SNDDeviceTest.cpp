@@ -245,7 +245,8 @@ TEST_F(SNDDeviceTest, IsSilentWithoutASoundCard) {
     EXPECT_FALSE(device.Init());
     EXPECT_THAT(log.Take(), testing::ElementsAre(testing::Pair(0, testing::StartsWith("No sound: "))));
     EXPECT_FALSE(device.PlaySound(tone, 1, true));
-    EXPECT_FALSE(LoadSound("Later", MakeWav(Tone(kPitch))));
+    const Ref<SNDSound> silent = LoadSound("Silent", MakeWav(Tone(kPitch)));
+    EXPECT_TRUE(silent);
     device.Update();
     // Somebody plugs one in.
     setenv("SDL_AUDIODRIVER", "disk", 1);
@@ -253,6 +254,7 @@ TEST_F(SNDDeviceTest, IsSilentWithoutASoundCard) {
     EXPECT_TRUE(device.Init());
     EXPECT_TRUE(LoadSound("Later", MakeWav(Tone(kPitch))));
     EXPECT_TRUE(device.PlaySound(tone, 1, true));
+    EXPECT_FALSE(device.PlaySound(silent, 1, true));
 }
 
 /// Changes a byte of the code books, in a file that is otherwise sound.
@@ -323,8 +325,9 @@ TEST_F(SNDDeviceRestartTest, TheMixerForgetsADeviceThatGoes) {
 
 TEST_F(SNDDeviceRestartTest, LeavesAnotherOnesMixerAlone) {
     // Unlike the dummy it has several outputs, as sound cards do.
+    const Testing::TemporaryFolder folder;
     SetVariable("SDL_AUDIODRIVER", "disk");
-    SetVariable("SDL_DISKAUDIOFILE", "/dev/null");
+    SetVariable("SDL_DISKAUDIOFILE", (folder / "sound").c_str());
     static std::atomic<int> blocks = 0;
     ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_AUDIO), 0);
     ASSERT_EQ(Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 256, nullptr, 0), 0);

@@ -125,7 +125,8 @@ protected:
 
     static ::testing::AssertionResult IsNear(const Vector4& color, const Vector4& expected) {
         const Vector4 d = color - expected;
-        if (std::max({std::abs(d.x), std::abs(d.y), std::abs(d.z), std::abs(d.w)}) < 0.013f) {
+        // Drivers round the texels of maps and their filters differently.
+        if (std::max({std::abs(d.x), std::abs(d.y), std::abs(d.z), std::abs(d.w)}) < 0.016f) {
             return ::testing::AssertionSuccess();
         }
         return ::testing::AssertionFailure() << ToText(color) << " instead of " << ToText(expected);
