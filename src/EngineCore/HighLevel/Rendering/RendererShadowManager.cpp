@@ -106,7 +106,19 @@ RendererShadowManager::RendererShadowManager(GFXDevice& device)
 void RendererShadowManager::Prepare(const RendererView& view, const RendererLights& lights,
                                     RendererShapes& shapes) {
     m_firstShadow = nullptr;
-    if (!m_options.shadows || !m_device.GetCapabilities().shadows || !shapes.HasShadowReceivers()) return;
+    ++m_view;
+    if (m_options.shadows && m_device.GetCapabilities().shadows && shapes.HasShadowReceivers())
+        DrawSources(view, lights, shapes);
+    // They take megabytes each. Lights that flicker, or are passed by, find theirs again for some seconds.
+    constexpr uint32_t kKeptViews = 240;
+    for (Array<std::unique_ptr<Source>>* sources : {&m_suns, &m_lamps}) {
+        while (!sources->IsEmpty() && m_view - sources->GetLast()->lastView > kKeptViews)
+            sources->RemoveAt(sources->GetCount() - 1);
+    }
+}
+
+void RendererShadowManager::DrawSources(const RendererView& view, const RendererLights& lights,
+                                        RendererShapes& shapes) {
     TellMethod();
     const GFXShadow** next = &m_firstShadow;
     // The first shadow costs the least. It is best for all to have that of a sun.
@@ -119,6 +131,7 @@ void RendererShadowManager::Prepare(const RendererView& view, const RendererLigh
             if (light.type != type || !(attributes.flags & ObjectLightAttributes::kCastsShadows)) continue;
             if (count == sources.GetCount()) sources.Add(std::make_unique<Source>(m_device));
             Source& source = *sources[count];
+            source.lastView = m_view;
             const bool isThere = type == GFXLight::kPoint
                                      ? DrawLamp(view, light, shapes, source)
                                      : DrawSun(view, *attributes.GetObject(), shapes, source);
@@ -261,10 +274,13 @@ bool RendererShadowManager::FindParts(const RendererView& view, const Matrix44& 
     if (farthest <= nearest) return false;
 
     // Each part begins as many times as far away as the one before: they are equally fine on the screen.
+    // Receivers all around the viewer, such as hills, begin at his eyes, but he sees little there.
+    constexpr float kMaxRatio = 500;
+    const float first = std::max(nearest, farthest / kMaxRatio);
     // Where there isn't much between near and far, fewer parts will do.
     constexpr float kMinRatio = 3;
     uint32_t count = m_options.cascadedShadows ? m_options.shadowCascadeCount : 1;
-    while (count > 1 && farthest <= nearest * std::pow(kMinRatio, float(count - 1))) --count;
+    while (count > 1 && farthest <= first * std::pow(kMinRatio, float(count - 1))) --count;
     bool isAnySeen = false;
     float begin = nearest;
     for (uint32_t i = 0; i < GFXShadow::kMaxTileCount; ++i) {
@@ -273,7 +289,7 @@ bool RendererShadowManager::FindParts(const RendererView& view, const Matrix44& 
         shadow.tiles[i] = {};
         if (i >= count) continue;
         const float end =
-            i + 1 < count ? nearest * std::pow(farthest / nearest, float(i + 1) / float(count)) : farthest;
+            i + 1 < count ? first * std::pow(farthest / first, float(i + 1) / float(count)) : farthest;
         FindPart(view, worldToLight, receivers, begin, end, part);
         isAnySeen |= !part.IsEmpty();
         if (i + 1 < count) shadow.tiles[i].end = end;

@@ -48,8 +48,10 @@ private:
 
         RendererShadowMap map;
         GFXShadow shadow;
+        uint32_t lastView = 0;  ///< that had a light for it
     };
 
+    void DrawSources(const RendererView& view, const RendererLights& lights, RendererShapes& shapes);
     /// Logs how shadows are drawn from now on.
     void TellMethod();
     bool DrawSun(const RendererView& view, const Object& sun, RendererShapes& shapes, Source& source);
@@ -75,7 +77,8 @@ private:
     RenderingOptions m_options;
     bool m_wasCascaded = false;
     bool m_wasSoft = true;
-    // Each map is taken again for the next view.
+    uint32_t m_view = 0;
+    // The first ones are taken again for the next view.
     Array<std::unique_ptr<Source>> m_suns;
     Array<std::unique_ptr<Source>> m_lamps;
 

@@ -326,9 +326,8 @@ void TerrainChunkTree::Update(const Object& camera) {
     m_loadingProgress = 1;
     if (!IsUpToDate()) return;
     ++m_frame;
-    const ObjectCameraAttributes& lens = *camera.GetCameraAttributes();
-    ChooseActiveNodes(camera.GetTransform().ComputeGlobalTranslation(), lens);
     if (!PrepareMeshes()) return;
+    ChooseActiveNodes(camera.GetTransform().ComputeGlobalTranslation(), *camera.GetCameraAttributes());
     for (const ActiveNode& active : m_activeNodes) {
         if (m_nodes[active.node].flags & kMeshOutOfDate) BuildNodeMesh(active.node);
     }
@@ -349,19 +348,27 @@ float TerrainChunkTree::GetChildScreenSize(const Node& node, const Vector3& eye,
     return node.lastRefined + 1 == m_frame ? largest * kReluctance : largest;
 }
 
+uint32_t TerrainChunkTree::GetMaxActiveNodeCount() const {
+    return std::min(1000u, kMaxActiveCells / (m_meshSize * m_meshSize));
+}
+
 void TerrainChunkTree::ChooseActiveNodes(const Vector3& eye, const ObjectCameraAttributes& lens) {
-    // However fine the details that a script asks for, this is what can be drawn.
-    constexpr uint32_t kMaxActiveNodes = 1000;
+    // Who looks through a telescope needs no finer land beside him than others do.
+    constexpr float kUsualExtent = 0.8f;
+    const float unseenExtent = std::max(lens.GetViewExtent(), kUsualExtent);
     const auto isLess = [](const Candidate& a, const Candidate& b) { return a.childSize < b.childSize; };
     const auto add = [&](uint32_t node) {
-        m_candidates.Add({node, GetChildScreenSize(m_nodes[node], eye, lens.GetViewExtent())});
+        const bool isSeen = lens.GetFrustum().IntersectFast(m_nodes[node].boundingBox);
+        const float extent = isSeen ? lens.GetViewExtent() : unseenExtent;
+        m_candidates.Add({node, GetChildScreenSize(m_nodes[node], eye, extent)});
         std::push_heap(m_candidates.begin(), m_candidates.end(), isLess);
     };
     m_candidates.RemoveAll(false);
     for (const uint32_t root : m_roots) add(root);
 
     // The node whose children are largest gives way to them, until all of them are small.
-    while (m_candidates.GetCount() < kMaxActiveNodes) {
+    const uint32_t maxCount = GetMaxActiveNodeCount();
+    while (m_candidates.GetCount() < maxCount) {
         const Candidate& largest = m_candidates[0];
         if (largest.childSize == 0 ||
             !(std::min(largest.childSize, 1.f) >= m_terrain.settings.nodeScreenSizeThreshold))
@@ -393,8 +400,9 @@ void TerrainChunkTree::ChooseActiveNodes(const Vector3& eye, const ObjectCameraA
 void TerrainChunkTree::DropUnusedNodes() {
     // Whoever turns around, or goes back and forth, finds everything as it was for some seconds. But those
     // who are carried across the land again and again would fill the memory.
-    constexpr uint32_t kKeptFrames = 240, kMaxHeldNodes = 1500;
-    const uint32_t keptFrames = m_heldNodes.GetCount() > kMaxHeldNodes ? 0 : kKeptFrames;
+    constexpr uint32_t kKeptFrames = 240;
+    const uint32_t maxHeldCount = GetMaxActiveNodeCount() * 3 / 2;
+    const uint32_t keptFrames = m_heldNodes.GetCount() > maxHeldCount ? 0 : kKeptFrames;
     uint32_t count = 0;
     for (const uint32_t index : m_heldNodes) {
         Node& node = m_nodes[index];

@@ -113,6 +113,10 @@ private:
         uint32_t node;
         float childSize;
     };
+    /// Of the meshes of all active nodes together.
+    static constexpr uint32_t kMaxActiveCells = 1 << 21;
+    /// However fine the details that a script asks for, this is what can be drawn. There may be more roots.
+    uint32_t GetMaxActiveNodeCount() const;
     void ChooseActiveNodes(const Vector3& eye, const ObjectCameraAttributes& lens);
     /// How large the largest child is on the screen; 0 for leaves.
     float GetChildScreenSize(const Node& node, const Vector3& eye, float viewExtent) const;

@@ -56,9 +56,12 @@ bool TerrainChunkTree::PrepareMeshes() {
                             m_terrain.HasFlag(Terrain::kReceivesShadows));
     }
 
-    // With more cells, 2 bytes can't number the vertices.
+    // With more cells, 2 bytes can't number the vertices. And all roots are shown, of which narrow land has
+    // many.
     constexpr uint32_t kMaxMeshSize = 253;
-    const uint32_t n = std::clamp<uint32_t>(m_terrain.settings.chunkSize, 1, kMaxMeshSize);
+    const auto affordableSize = uint32_t(std::sqrt(float(kMaxActiveCells / m_roots.GetCount())));
+    const uint32_t n = std::clamp<uint32_t>(std::min<uint32_t>(m_terrain.settings.chunkSize, affordableSize),
+                                            1, kMaxMeshSize);
     if (m_indices && n == m_meshSize) return true;
     Array<uint32_t> indices;
     indices.Reserve(6 * n * n + 24 * n);
@@ -130,7 +133,19 @@ void TerrainChunkTree::FindSkirtHeights(const Border& border, float* heights) co
         heights[k + 1] = std::min(heights[k + 1], lowest);
     }
     // Coarser ones pass below it.
-    for (const uint32_t root : m_roots) LowerSkirt(m_nodes[root], border, heights);
+    const uint32_t columnCount = m_terrain.GetColumnCount();
+    Array<uint32_t> roots;
+    for (uint32_t place = border.first; place < border.first + border.length; ++place) {
+        for (const uint32_t line : {border.line - 1, border.line}) {
+            // The land may end here. Before the first line, the number wraps around.
+            if (line >= border.lineCount) continue;
+            uint32_t node =
+                m_leaves[border.isAlongX ? line * columnCount + place : place * columnCount + line];
+            while (m_nodes[node].parent != kNone) node = m_nodes[node].parent;
+            roots.AddIfNotPresent(node);
+        }
+    }
+    for (const uint32_t root : roots) LowerSkirt(m_nodes[root], border, heights);
 }
 
 void TerrainChunkTree::LowerSkirt(const Node& node, const Border& border, float* heights) const {

@@ -42,6 +42,29 @@ protected:
     /// Its shadow is a square meter around (2.5, 0).
     Object* AddCard() { return AddShape(CreateBox({1, 0.01f, 1}), CreateShadowMaterial(), {0, 2.5f, 0}); }
 
+    /// It ends far away.
+    void LookAlongFence() {
+        AddFloor()->GetTransform().SetScale({1, 1, 10});
+        const Ref<GFXMesh> post = CreateBox({0.15f, 2, 0.15f});
+        const Ref<GFXMaterial> material = CreateShadowMaterial();
+        for (int i = 0; i < 100; ++i) AddShape(post, material, {-1, 1, -2.f * float(i)});
+        m_camera->GetTransform().SetTranslation({0, 1.7f, 4}, Space::kGlobal);
+        m_camera->GetTransform().Target({0, 0, -10}, {0, 1, 0}, 1, Space::kGlobal);
+        m_sun->GetTransform().Target({1, -1, -0.2f}, {0, 1, 0}, 1, Space::kGlobal);
+    }
+    using RenderingTest::Draw;
+    Picture Draw(const RenderingOptions& options) {
+        m_renderer->SetOptions(options);
+        return Draw();
+    }
+    /// How many pixels are clearly brighter or darker.
+    static std::ptrdiff_t CountChanges(const Picture& a, const Picture& b) {
+        std::ptrdiff_t count = 0;
+        for (size_t i = 0; i < a.pixels.size(); ++i)
+            count += std::abs(int(a.pixels[i] >> 24) - int(b.pixels[i] >> 24)) > 32;
+        return count;
+    }
+
     /// How bright the floor is: 'x' in the shadow, '-' in the light, '+' between.
     static char At(const Picture& picture, float x, float z) {
         const uint32_t red =
@@ -174,29 +197,15 @@ TEST_F(RendererShadowManagerTest, LampsShineAllAround) {
     }
 }
 
-/// Along a fence, which ends far away.
 TEST_F(RendererShadowManagerTest, MorePartsAreFinerAndMoreSamplesSofter) {
-    AddFloor()->GetTransform().SetScale({1, 1, 10});
-    const Ref<GFXMesh> post = CreateBox({0.15f, 2, 0.15f});
-    const Ref<GFXMaterial> material = CreateShadowMaterial();
-    for (int i = 0; i < 100; ++i) AddShape(post, material, {-1, 1, -2.f * float(i)});
-    m_camera->GetTransform().SetTranslation({0, 1.7f, 4}, Space::kGlobal);
-    m_camera->GetTransform().Target({0, 0, -10}, {0, 1, 0}, 1, Space::kGlobal);
-    m_sun->GetTransform().Target({1, -1, -0.2f}, {0, 1, 0}, 1, Space::kGlobal);
-    const auto draw = [&](const RenderingOptions& options) {
-        m_renderer->SetOptions(options);
-        return Draw();
-    };
-    const Picture fine = draw({.softShadows = false, .shadowCascadeCount = 4, .shadowMapSize = 2048});
+    LookAlongFence();
+    const Picture fine = Draw({.softShadows = false, .shadowCascadeCount = 4, .shadowMapSize = 2048});
     std::ptrdiff_t last = Screen::kWidth * Screen::kHeight;
     for (const uint8_t count : {1, 2, 4}) {
-        const Picture picture = draw({.cascadedShadows = count > 1,
-                                      .softShadows = false,
-                                      .shadowCascadeCount = count,
-                                      .shadowMapSize = 256});
-        std::ptrdiff_t wrong = 0;
-        for (size_t i = 0; i < fine.pixels.size(); ++i)
-            wrong += std::abs(int(fine.pixels[i] >> 24) - int(picture.pixels[i] >> 24)) > 32;
+        const std::ptrdiff_t wrong = CountChanges(fine, Draw({.cascadedShadows = count > 1,
+                                                              .softShadows = false,
+                                                              .shadowCascadeCount = count,
+                                                              .shadowMapSize = 256}));
         EXPECT_LT(wrong, last * 3 / 4) << int(count);
         last = wrong;
     }
@@ -204,13 +213,68 @@ TEST_F(RendererShadowManagerTest, MorePartsAreFinerAndMoreSamplesSofter) {
     last = -1;
     for (const auto& [isSoft, samples] : {std::pair(false, 0), {false, 4}, {true, 0}, {true, 4}, {true, 8}}) {
         const Picture picture =
-            draw({.softShadows = isSoft, .shadowCascadeCount = 4, .shadowSampleCount = uint8_t(samples)});
+            Draw({.softShadows = isSoft, .shadowCascadeCount = 4, .shadowSampleCount = uint8_t(samples)});
         const auto between = std::count_if(picture.pixels.begin(), picture.pixels.end(), [](uint32_t pixel) {
             return pixel >> 24 > 0x88 && pixel >> 24 < 0xF8;
         });
         EXPECT_GT(between, last) << isSoft << ", " << samples;
         last = between;
     }
+}
+
+/// Who stands in a valley has land all around his eyes, but sees little of what is so near.
+TEST_F(RendererShadowManagerTest, NearReceiversLeaveShadowsFine) {
+    LookAlongFence();
+    const Picture fine = Draw({.softShadows = false, .shadowCascadeCount = 4, .shadowMapSize = 2048});
+    const std::ptrdiff_t wrong = CountChanges(fine, Draw({.softShadows = false}));
+    m_camera->GetCameraAttributes()->minViewDistance = 0.01f;
+    EXPECT_LE(CountChanges(fine, Draw({.softShadows = false})), wrong * 5 / 4);
+}
+
+/// The steps of a map's depths grow with the way to the farthest caster, but no surface shades itself.
+TEST_F(RendererShadowManagerTest, DistantCastersLeaveNoStripes) {
+    AddFloor()->GetShapeAttributes()->GetMeshInstance()->GetMaterial(0)->SetOption(
+        GFXMaterial::kDynLightingReceiver, true);
+    // It shades the right half of the picture.
+    constexpr float kSize = 100, kWay = 10000;
+    AddShape(CreateBox({kSize, kSize, kSize}), CreateShadowMaterial(), {kSize - kWay, kWay, 0});
+    Object* lamp = AddLight(Light::kPoint, GFXColor(0x010101FF), {0, 400, 0});
+    lamp->GetLightAttributes()->range = 1000;
+    for (const bool isLamp : {false, true}) {
+        m_sun->SetStatus(Object::kStatusVisible, !isLamp);
+        lamp->GetLightAttributes()->flags = isLamp ? kCasting : 0;
+        for (const bool isSoft : {true, false}) {
+            const Picture picture = Draw({.softShadows = isSoft});
+            int darkCount = 0;
+            for (int i = 0; i < Screen::kWidth * Screen::kHeight; ++i)
+                darkCount += i % Screen::kWidth < Screen::kWidth / 2 - 8 && picture.pixels[i] >> 24 < 0xFC;
+            EXPECT_EQ(darkCount, 0) << isLamp << ", " << isSoft;
+            EXPECT_EQ(At(picture, 4, 0), isLamp ? '-' : 'x');
+        }
+    }
+}
+
+TEST_F(RendererShadowManagerTest, GivesMapsBackThatNoLightNeeds) {
+    AddFloor()->GetShapeAttributes()->GetMeshInstance()->GetMaterial(0)->SetOption(
+        GFXMaterial::kDynLightingReceiver, true);
+    AddCard();
+    const Array<Resource*>& textures = Resource::GetFactory()->GetTemporaryResources(Resource::kTexture);
+    Draw();
+    const uint32_t countBefore = textures.GetCount();
+    std::vector<Object*> lamps;
+    for (int i = 0; i < 4; ++i) {
+        lamps.push_back(AddLight(Light::kPoint, GFXColor(0x010101FF), {float(i), 5, 0}));
+        lamps.back()->GetLightAttributes()->flags = kCasting;
+        lamps.back()->GetLightAttributes()->range = 100;
+    }
+    Draw();
+    EXPECT_EQ(textures.GetCount(), countBefore + 4);
+    for (int i = 1; i < 4; ++i) lamps[i]->SetStatus(Object::kStatusVisible, false);
+    for (int i = 0; i < 300; ++i) Draw();
+    EXPECT_EQ(textures.GetCount(), countBefore + 1);
+    m_renderer->SetOptions({.shadows = false});
+    for (int i = 0; i < 300; ++i) Draw();
+    EXPECT_EQ(textures.GetCount(), countBefore - 1) << "nor that of the sun";
 }
 
 /// As scripts make them.
@@ -248,14 +312,20 @@ TEST_F(RendererShadowManagerTest, FadesBetweenTheDistancesOfTheScene) {
 }
 
 TEST_F(RendererShadowManagerTest, ThrownPicturesLieInTheShadow) {
-    AddFloor();
+    GFXMaterial* floor = AddFloor()->GetShapeAttributes()->GetMeshInstance()->GetMaterial(0);
     AddCard();
     AddProjector({2.5f, 2, 0}, 3)->GetTransform().Target({2.5f, 0, 0}, {0, 0, -1}, 1, Space::kGlobal);
-    const Picture picture = Draw();
-    const int x = Screen::kWidth / 2 + 80, y = Screen::kHeight / 2;
-    EXPECT_NEAR(picture.At(x, y) >> 24, 0x80, 3);
-    EXPECT_EQ(picture.At(x, y) & 0xFFFF00, 0u) << "the picture is red";
-    EXPECT_EQ(picture.At(x + 26, y), 0xFF0000FFu);
+    const Ref<GFXTexture> boards = GFXTexture::CreateTemporary();
+    boards->CreateColor32(8, 8, GFXTexture::kStatic);
+    for (const bool mayHaveHoles : {false, true}) {
+        SCOPED_TRACE(mayHaveHoles);
+        if (mayHaveHoles) floor->maps[GFXMaterial::kBaseMap] = boards;
+        const Picture picture = Draw();
+        const int x = Screen::kWidth / 2 + 80, y = Screen::kHeight / 2;
+        EXPECT_NEAR(picture.At(x, y) >> 24, 0x80, 3);
+        EXPECT_EQ(picture.At(x, y) & 0xFFFF00, 0u) << "the picture is red";
+        EXPECT_EQ(picture.At(x + 26, y), 0xFF0000FFu);
+    }
 }
 
 TEST_F(RendererShadowManagerTest, TellsOnceHowTheyAreDrawn) {

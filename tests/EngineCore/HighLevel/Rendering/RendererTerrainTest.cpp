@@ -119,6 +119,33 @@ TEST_F(RendererTerrainTest, LightsAndPicturesFallOnTheGround) {
     EXPECT_EQ(At(Draw(), 0, 0), 0x000000FFu);
 }
 
+/// Those that are drawn later add their light once, also where meshes meet.
+TEST_F(RendererTerrainTest, ManyLampsShineAsOne) {
+    m_terrain = &Testing::AddLandscape(
+        *m_scene, {.columns = 16, .rows = 16, .cells = 8, .chunkWidth = 4},
+        [](float x, float z) { return 1.5f * std::sin(x * 0.9f) * std::cos(z * 0.7f) + std::sin(x * 0.3f); });
+    m_terrain->settings.diffuse = GFXColor(0x808080FF);
+    m_terrain->settings.ambient = GFXColor(0x000000FF);
+    m_terrain->settings.flags = Terrain::kIsDynamicallyLit;
+    m_terrain->settings.chunkSize = 8;
+    m_camera->GetTransform().SetTranslation({-20, 9, -20}, Space::kGlobal);
+    m_camera->GetTransform().Target({0, 0, 0}, {0, 1, 0}, 1, Space::kGlobal);
+    const auto draw = [&](int count, uint8_t brightness) {
+        std::vector<Object*> lamps;
+        for (int i = 0; i < count; ++i) {
+            lamps.push_back(AddLight(
+                Light::kPoint, GFXColor::FromBytes(brightness, brightness, brightness, 255), {0, 30, 0}));
+            lamps.back()->GetLightAttributes()->range = 200;
+            lamps.back()->Update(true);
+        }
+        const Picture picture = Draw();
+        for (Object* lamp : lamps) lamp->SetStatus(Object::kStatusVisible, false);
+        return picture;
+    };
+    const Picture one = draw(1, 200);
+    EXPECT_TRUE(Screen::IsSame(draw(5, 40), one, 8));
+}
+
 TEST_F(RendererTerrainTest, LightMapsLieOnTheGround) {
     // Dark where Z is low, and a colour that tells the whole one from its parts.
     m_folder.Write("Resources/Textures/Light.dds", Testing::MakeGroundTexture(64, [](float u, float v) {

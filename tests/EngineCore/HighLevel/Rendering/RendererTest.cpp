@@ -430,6 +430,24 @@ TEST_F(RendererTest, DrawsIntoRenderMaps) {
     }
 }
 
+/// It is white in its own picture, which can't be read while it is drawn.
+TEST_F(RendererTest, MonitorsSeeThemselves) {
+    const Ref<GFXMaterial> material = CreateMaterial(GFXColor(0x808080FF));
+    GFXRenderMap* map;
+    GFXRenderMap::Create(&map);
+    const auto renderMap = Ref<GFXRenderMap>::Adopt(map);
+    material->maps[GFXMaterial::kBaseMap] = renderMap;
+    material->baseMapAlphaMode = GFXMaterial::kAlphaIsIgnored;
+    AddShape(CreateBox({4, 4, 0.1f}), material, {0, 0, 0});
+    AddVisible(Object::kTypeCamera, {0, 0, 10})->GetCameraAttributes()->renderMap = renderMap;
+    m_scene->GetSettings().background.color = GFXColor(0x0000FFFF);
+    for (int i = 0; i < 3; ++i) {
+        const Picture picture = Draw();
+        EXPECT_EQ(At(picture, 0, 0), 0xFFFFFFFFu);
+        EXPECT_EQ(At(picture, 1.8f, 1.8f), 0x0000FFFFu);
+    }
+}
+
 TEST_F(RendererTest, FogLiesLow) {
     SceneSettings::Fog& fog = m_scene->GetSettings().fog;
     fog = {.density = 10, .color = GFXColor(0xFFFFFFFF)};

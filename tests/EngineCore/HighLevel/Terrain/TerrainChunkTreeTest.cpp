@@ -278,9 +278,38 @@ TEST_F(TerrainChunkTreeTest, ScriptsCannotAskForTooMuch) {
         Update({1, 20, 1});
         ExpectWholeLand();
     }
+    // All of narrow land is shown.
+    Testing::AddLandscape(*m_scene, {1, 3000, 1, 32}, GetHills);
+    GetTerrain().settings.chunkSize = 253;
+    Update({1, 20, 1});
+    ExpectWholeLand();
+    uint32_t vertexCount = 0;
+    for (const TerrainChunkTree::ActiveNode& active : GetTree().GetActiveNodes())
+        vertexCount += GetMesh(GetTree().GetNodes()[active.node])->GetSubset(0)->GetVB()->GetCount();
+    EXPECT_LT(vertexCount, 3'000'000u);
+
     GetTerrain().Update(nullptr);
     Update({std::nanf(""), 0, 0});
     Update({std::numeric_limits<float>::infinity(), 0, 0});
+}
+
+/// All that is seen is as fine as it can be, and the rest no finer than for others.
+TEST_F(TerrainChunkTreeTest, TelescopesNeedFewMeshes) {
+    Testing::AddLandscape(*m_scene, {64, 64, 2, 32}, GetHills);
+    GetTerrain().settings.chunkSize = 2;
+    Update({0, 20, 1000});
+    const uint32_t usualCount = GetTree().GetActiveNodes().GetCount();
+    m_camera->GetCameraAttributes()->fieldOfView = 0.5f * Math::kDegreesToRadians;
+    Update({0, 20, 1000});
+    EXPECT_LT(GetTree().GetActiveNodes().GetCount(), 3 * usualCount);
+    uint32_t visibleCount = 0;
+    for (const TerrainChunkTree::ActiveNode& active : GetTree().GetActiveNodes()) {
+        if (!active.isVisible) continue;
+        ++visibleCount;
+        EXPECT_NE(GetTree().GetNodes()[active.node].chunk, TerrainChunkTree::kNone);
+    }
+    EXPECT_GT(visibleCount, 20u);
+    ExpectWholeLand();
 }
 
 TEST_F(TerrainChunkTreeTest, KeepsMeshesForThoseWhoComeBack) {

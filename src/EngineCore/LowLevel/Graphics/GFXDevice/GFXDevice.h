@@ -158,6 +158,11 @@ public:
     };
     /// Null for a texture that is not the device's.
     TextureState* FindTextureState(uint32_t name) { return m_textureStates.Get(name); }
+    /// The GL doesn't say what is read from a texture that is being drawn into, as by a monitor that sees
+    /// itself. The white one stands in for it.
+    uint32_t GetReadableTexture(uint32_t name) const {
+        return name && name == m_renderToTexture.texture ? m_dummyTexture.GetDeviceTexture() : name;
+    }
 
     /// Depth storage that is drawn into but not sampled.
     bool CreateHardwareRenderBuffer(uint32_t& name, uint32_t width, uint32_t height);
@@ -320,8 +325,9 @@ private:
         /// By their owners' handles.
         IntegerHashTable<FBOData> objects;
         uint32_t lastHandle = 0;
-        /// The one that is drawn into, its size, and what was bound before it.
+        /// The one that is drawn into, its colour texture, its size, and what was bound before it.
         uint32_t current = 0;
+        uint32_t texture = 0;
         uint32_t width = 0;
         uint32_t height = 0;
         uint32_t previous = 0;

@@ -206,9 +206,10 @@ void GFXLitDraw::SetupPlacement() {
 }
 
 void GFXLitDraw::SetupBlending() {
-    const float depthBias = m_settings.depthBias + (m_isAdditive ? 1 : 0);
-    m_context.SetRenderState(Context::kPolygonOffsetFill, depthBias != 0);
-    m_context.SetRenderStateFloat(Context::kPolygonOffset, -depthBias);
+    // Of all passes alike: a nearer one would show what is just behind the surface, such as the skirts of
+    // land.
+    m_context.SetRenderState(Context::kPolygonOffsetFill, m_settings.depthBias != 0);
+    m_context.SetRenderStateFloat(Context::kPolygonOffset, -m_settings.depthBias);
 
     const bool mayWriteDepth = m_settings.depthWrites && m_material.HasOption(GFXMaterial::kUseDepthWrite);
     const bool writesDepth =

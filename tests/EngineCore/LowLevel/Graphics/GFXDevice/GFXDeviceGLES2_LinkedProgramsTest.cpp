@@ -164,6 +164,19 @@ TEST_F(LinkedProgramsTest, LinksTheProgramsOfLitDrawsOnce) {
     }
 }
 
+/// What goes around a program goes around another one that does.
+TEST_F(LinkedProgramsTest, SurfacesInTheShadowMayHaveHoles) {
+    for (const uint8_t effectType : {FPUConfig::kBaseOnly, FPUConfig::kMask}) {
+        for (const uint8_t isCut : {0, 1}) {
+            for (const uint8_t samples : {0, 1, 3, int(FPUConfig::kSoftLampShadow)}) {
+                const FPUConfig config = {
+                    .nEffectType = effectType, .nShadowSamples = samples, .bVertexColor = 1, .bCut = isCut};
+                EXPECT_TRUE(m_device.CreateGenericFragmentProgram(config.Pack())) << m_log.back();
+            }
+        }
+    }
+}
+
 /// A GPU need not have more than 8 varyings and, in fragment programs, 16 uniforms.
 TEST_F(LinkedProgramsTest, FitsTheSmallestGPU) {
     std::mt19937 random;

@@ -181,7 +181,8 @@ void GFXDeviceContext::ApplyProgram() {
 }
 
 void GFXDeviceContext::ApplyStage(uint32_t index) {
-    const Stage& stage = stages[index];
+    Stage& stage = stages[index];
+    stage.texture = m_device.GetReadableTexture(stage.texture);
     SentStage& sent = m_sentStages[index];
     if (sent.texture == stage.texture && static_cast<Sampling&>(sent) == stage) return;
     if (sent.texture != stage.texture) {

@@ -514,8 +514,8 @@ void main()
 #endif
     const float kMargin = float(SAMPLES / 4 + 2);
     texel = clamp(texel, kMargin, uFPCustom0.w - kMargin) + tile * uFPCustom0.w;
-    // Where nothing is, the map is as deep as can be.
-    depth = min(depth, 0.9999);
+    // The map has steps of 16 bits. Where nothing is, it is as deep as can be.
+    depth = min(depth - 1.0 / 65535.0, 0.9999);
 #if SAMPLES == 1
     float shadow = IsHidden(texel, depth);
 #else
@@ -581,7 +581,7 @@ String GFXDevice::GenGenericFragmentProgramString_GLSL(uint32_t id) {
 
 String GFXDevice::AddCutToFragmentProgram(uint32_t id, const String& text) {
     if (!FPUConfig::Unpack(id).bCut) return text;
-    return String("#define main DrawWhole\n") + text + "#undef main\n" + kCut;
+    return String(text).Replace("void main()", "void DrawWhole()") + kCut;
 }
 
 String GFXDevice::AddShadowToFragmentProgram(uint32_t id, const String& text) {
@@ -592,10 +592,10 @@ String GFXDevice::AddShadowToFragmentProgram(uint32_t id, const String& text) {
                              : config.nShadowSamples == FPUConfig::kHardLampShadow ? 1
                                                                                    : 3;
     String definitions;
-    definitions.Format("#undef main\n#define SAMPLES %u\n%s%s%s", samples, isLamp ? "#define LAMP\n" : "",
+    definitions.Format("#define SAMPLES %u\n%s%s%s", samples, isLamp ? "#define LAMP\n" : "",
                        config.bFog ? "#define FOG_HIDES_SHADOW\n" : "",
                        config.bShadowOnly ? "#define SHADOW_ONLY\n" : "");
-    return String("#define main DrawLit\n") + text + definitions + kShadow;
+    return String(text).Replace("void main()", "void DrawLit()") + definitions + kShadow;
 }
 
 String GFXDevice::GenGenericFragmentProgramString_ARBFP(uint32_t id) {

@@ -137,6 +137,7 @@ bool GFXDevice::EnableFrameBuffer(FrameBuffers& kind, uint32_t handle) {
     }
     kind.previous = previous;
     kind.current = handle;
+    kind.texture = data->color ? data->color->GetDeviceTexture() : 0;
     const GFXSurface* surface = data->color ? data->color : data->depth;
     kind.width = surface->GetWidth();
     kind.height = surface->GetHeight();
@@ -145,7 +146,7 @@ bool GFXDevice::EnableFrameBuffer(FrameBuffers& kind, uint32_t handle) {
 
 void GFXDevice::DisableFrameBuffer(FrameBuffers& kind) {
     if (kind.current) glBindFramebuffer(GL_FRAMEBUFFER, kind.previous);
-    kind.current = kind.previous = 0;
+    kind.current = kind.texture = kind.previous = 0;
 }
 
 void GFXDevice::FreeFrameBuffers() {
@@ -154,7 +155,7 @@ void GFXDevice::FreeFrameBuffers() {
             if (object.name) glDeleteFramebuffers(1, &object.name);
             object.name = 0;
         }
-        kind->current = kind->previous = 0;
+        kind->current = kind->texture = kind->previous = 0;
     }
 }
 

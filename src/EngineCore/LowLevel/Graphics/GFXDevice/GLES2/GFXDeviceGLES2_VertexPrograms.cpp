@@ -208,7 +208,7 @@ void main()
 
 String GFXDevice::AddShadowToVertexProgram(uint32_t id, const String& text) {
     if (!VPUConfig::Unpack(id).bShadow) return text;
-    return String("#define main DrawLit\n") + text + "#undef main\n" + kShadow;
+    return String(text).Replace("void main()", "void DrawLit()") + kShadow;
 }
 
 String GFXDevice::GenSpecialVertexProgramString_GLSL(uint32_t id) {

@@ -134,6 +134,8 @@ String ProgramTranslator::Translate(const char* source) {
     translator.DeclareInputs();
     translator.DeclareUniforms();
     translator.DeclareOutputs();
+    // A surface that is drawn by several programs, one after the other, has the same depth in all of them.
+    if (!translator.m_isFragmentProgram) translator.m_output += "invariant gl_Position;\n";
     translator.m_output += "void main()\n{\n";
     translator.DeclareTemporaries();
     for (std::string_view statement : translator.m_statements) translator.AddInstruction(statement);
