@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "ClientCore/Cache/GameFiles.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
@@ -144,7 +145,10 @@ void ClientEngine::ApplyGameOptions() {
     Game::HostCallbacks& callbacks = m_game->GetHostCallbacks();
     callbacks.option = [this](uint32_t option, uint32_t value) { OnGameOption(option, value); };
     callbacks.screenshot = [this](const String& name, const Buffer& image) {
-        const String path = m_kernel->GetWorkPath() + "Screenshots/" + name;
+        // Installed games share the folder.
+        const String folder =
+            m_game->IsInstalled() ? String() : GameFiles::GetFolderName(*m_game).Replace('/', '-') + "/";
+        const String path = m_kernel->GetWorkPath() + "Screenshots/" + folder + name;
         return FileUtils::CreateDirectory(path.TrimAfterLastSlash()) &&
                FileUtils::SaveFileBuffer(path, image);
     };

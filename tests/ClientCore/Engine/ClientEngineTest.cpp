@@ -338,6 +338,12 @@ TEST_F(ClientEngineTest, AppliesTheOptions) {
     image.AddData(3, "abc");
     EXPECT_TRUE(m_client->GetGame()->GetHostCallbacks().screenshot("Holiday/1.tga", image));
     EXPECT_EQ(m_dataFolder.Read("Screenshots/Holiday/1.tga"), "abc");
+    // One from the web doesn't replace the pictures of others.
+    m_client->GetGame()->SetInstalled(false);
+    image.Empty();
+    image.AddData(3, "xyz");
+    EXPECT_TRUE(m_client->GetGame()->GetHostCallbacks().screenshot("Holiday/1.tga", image));
+    EXPECT_EQ(m_dataFolder.Read("Screenshots/Holiday/1.tga"), "abc");
     // A device that could not start has another chance.
     TakeNotes();
     Load(GetPack("Second"));
