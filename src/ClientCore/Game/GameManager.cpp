@@ -150,6 +150,7 @@ void GameManager::AddNewGameUser(uint32_t id, uint32_t sceneID) {
     Log::MessageF(Log::kNetwork, "GameManager::AddNewGameUser %i, %i", int(id), int(sceneID));
     GameUser* user = GetGameUser(id);
     if (!user) {
+        if (id != m_localUserID && m_users.GetCount() >= kMostUsers) return;
         const auto added = Ref<GameUser>::Adopt(new GameUser);
         if (!m_users.Add(id, added)) return;
         user = added;

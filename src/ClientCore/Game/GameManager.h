@@ -57,6 +57,8 @@ public:
     uint32_t GetLocalUserID() const { return m_localUserID; }
     /// The user at this device is known to the others by it.
     void SetLocalUserID(uint32_t id);
+    /// More are ignored, except for the local one.
+    static constexpr uint32_t kMostUsers = 10000;
     /// Also moves a user that is known into the scene.
     void AddNewGameUser(uint32_t id, uint32_t sceneID);
     void RemoveGameUser(uint32_t id);

@@ -17,15 +17,6 @@ namespace Corvane::ClientCore {
 
 using namespace EngineCore;
 
-namespace {
-
-/// 10.0.0.0/8, 172.16.0.0/12 and 192.168.0.0/16.
-bool IsPrivate(uint32_t address) {
-    return address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
-}
-
-}  // namespace
-
 PeerService::Creator NetworkManager::s_peerCreator = QMBINConnectionManager::Create;
 
 NetworkManager::NetworkManager(GameManager& gameManager)
@@ -188,23 +179,37 @@ void NetworkManager::BuildHostName(const String& address, String& host, uint16_t
     port = separator < 0 ? kDefaultPort : uint16_t(std::atoi(address.GetText() + separator + 1));
 }
 
-String NetworkManager::GetCurrentIP() {
-    char name[256] = "";
-    gethostname(name, sizeof(name) - 1);
-    String result = name;
+String NetworkManager::WriteAddress(uint32_t address) {
+    return String().Format("%u.%u.%u.%u", address >> 24, address >> 16 & 255, address >> 8 & 255,
+                           address & 255);
+}
+
+bool NetworkManager::IsPrivate(uint32_t address) {
+    // 10.0.0.0/8, 172.16.0.0/12 and 192.168.0.0/16.
+    return address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
+}
+
+std::vector<uint32_t> NetworkManager::GetPrivateAddresses() {
+    std::vector<uint32_t> addresses;
     ifaddrs* interfaces = nullptr;
-    if (getifaddrs(&interfaces) != 0) return result;
+    if (getifaddrs(&interfaces) != 0) return addresses;
     for (const ifaddrs* entry = interfaces; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET) continue;
         const uint32_t address =
             ntohl(reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr.s_addr);
-        if (!IsPrivate(address)) continue;
-        result.Format("%u.%u.%u.%u", address >> 24, address >> 16 & 255, address >> 8 & 255, address & 255);
-        // Those of virtual machines come later.
-        break;
+        if (IsPrivate(address)) addresses.push_back(address);
     }
     freeifaddrs(interfaces);
-    return result;
+    return addresses;
+}
+
+String NetworkManager::GetCurrentIP() {
+    const std::vector<uint32_t> addresses = GetPrivateAddresses();
+    // Those of virtual machines come later.
+    if (!addresses.empty()) return WriteAddress(addresses.front());
+    char name[256] = "";
+    gethostname(name, sizeof(name) - 1);
+    return name;
 }
 
 }  // namespace Corvane::ClientCore

@@ -63,7 +63,14 @@ public:
 
     /// "host:port", or a host alone, which has the default port.
     static void BuildHostName(const EngineCore::String& address, EngineCore::String& host, uint16_t& port);
-    /// The device's own address in a private network, or else its name. Empty without a network.
+
+    // IPv4 addresses as numbers: the first part of the text is the highest byte.
+
+    static EngineCore::String WriteAddress(uint32_t address);
+    static bool IsPrivate(uint32_t address);
+    /// The device's own ones in private networks.
+    static std::vector<uint32_t> GetPrivateAddresses();
+    /// The first of them, or else the device's name. Empty without a network.
     static EngineCore::String GetCurrentIP();
 
 private:

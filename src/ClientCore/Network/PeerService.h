@@ -16,7 +16,7 @@ public:
     virtual void RunOneFrame() = 0;
     /// Ends all links, hosting and searching.
     virtual void Reset() = 0;
-    /// Links to a host and leaves the one before. An empty host only leaves.
+    /// Links to a host and leaves the one before. An address without a host only leaves.
     virtual void SetHost(const EngineCore::String& host, uint16_t port) = 0;
     /// Tells the host that the user enters the current session, or leaves it.
     virtual void JoinSession() = 0;

@@ -356,4 +356,11 @@ TEST_F(GameManagerTest, AppliesAnEnvironmentInXML) {
     EXPECT_EQ(GetUser().GetEnvironmentName(), "Empty");
 }
 
+TEST_F(GameManagerTest, KnowsManyUsersAndNotAnyNumber) {
+    for (uint32_t id = 1; id < GameManager::kMostUsers + 10; ++id) m_manager.AddNewGameUser(id, 0);
+    EXPECT_EQ(m_manager.GetGameUsers().GetCount(), GameManager::kMostUsers);
+    m_manager.SetLocalUserID(UINT32_MAX);
+    EXPECT_TRUE(m_manager.GetGameUser(UINT32_MAX));
+}
+
 }  // namespace Corvane::ClientCore

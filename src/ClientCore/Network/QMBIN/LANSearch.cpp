@@ -1,8 +1,5 @@
 #include "ClientCore/Network/QMBIN/LANSearch.h"
 
-#include <arpa/inet.h>
-#include <ifaddrs.h>
-#include <net/if.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -12,6 +9,7 @@
 #include <mutex>
 #include <utility>
 
+#include "ClientCore/Network/NetworkManager.h"
 #include "ClientCore/Network/QMBIN/QMBINFrame.h"
 
 namespace Corvane::ClientCore {
@@ -84,16 +82,12 @@ bool LANSearch::Process(Probe& probe) {
 std::vector<LANSearch::Address> LANSearch::GetLocalAddresses() {
     constexpr size_t kMostAddresses = 500;
     std::vector<Address> addresses;
-    ifaddrs* interfaces = nullptr;
-    if (getifaddrs(&interfaces) < 0) return addresses;
-    for (const ifaddrs* i = interfaces; i && addresses.size() < kMostAddresses; i = i->ifa_next) {
-        if (!i->ifa_addr || i->ifa_addr->sa_family != AF_INET || (i->ifa_flags & IFF_LOOPBACK)) continue;
-        const Address address = ntohl(reinterpret_cast<const sockaddr_in*>(i->ifa_addr)->sin_addr.s_addr);
+    for (const Address address : NetworkManager::GetPrivateAddresses()) {
+        if (addresses.size() >= kMostAddresses) break;
         for (const Address neighbour : GetNeighbours(address)) {
             if (std::ranges::find(addresses, neighbour) == addresses.end()) addresses.push_back(neighbour);
         }
     }
-    freeifaddrs(interfaces);
     // Without a network there may still be a host on this device.
     if (addresses.empty()) addresses.push_back(INADDR_LOOPBACK);
     return addresses;
@@ -101,9 +95,8 @@ std::vector<LANSearch::Address> LANSearch::GetLocalAddresses() {
 
 std::vector<LANSearch::Address> LANSearch::GetNeighbours(Address address) {
     constexpr Address kLastHost = 246, kNoHost = 127;
-    const bool isPrivate = address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
     std::vector<Address> neighbours;
-    for (Address host = 1; isPrivate && host <= kLastHost; ++host) {
+    for (Address host = 1; host <= kLastHost; ++host) {
         if (host != kNoHost) neighbours.push_back((address & ~Address(0xFF)) | host);
     }
     return neighbours;

@@ -23,7 +23,7 @@ public:
 
     /// Where players in the device's own networks may be.
     static std::vector<Address> GetLocalAddresses();
-    /// Of the network in which a device has this address; none when it isn't a private one.
+    /// Of the network in which a device has this address.
     static std::vector<Address> GetNeighbours(Address address);
 
 private:

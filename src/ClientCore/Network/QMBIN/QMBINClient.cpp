@@ -1,5 +1,6 @@
 #include "ClientCore/Network/QMBIN/QMBINClient.h"
 
+#include <cstring>
 #include <utility>
 
 #include "EngineCore/LowLevel/Core/Crc32.h"
@@ -60,15 +61,18 @@ void QMBINClient::Leave() {
 }
 
 void QMBINClient::SendToUser(Record record, uint32_t userID) {
-    m_peer.link->Send({QMBINFrame::kUserMessage, m_userID, userID, record});
+    // A script names the server by a key that only this device knows.
+    std::vector<uint8_t> bytes(record.begin(), record.end());
+    std::memcpy(bytes.data() + QMBINFrame::kRecordTarget, &userID, sizeof(userID));
+    m_peer.link->Send({QMBINFrame::kUserMessage, m_userID, userID, bytes});
 }
 
 void QMBINClient::SendToScene(Record record, uint32_t sceneID) {
     m_peer.link->Send({QMBINFrame::kSceneMessage, m_userID, sceneID, record});
 }
 
-void QMBINClient::TellScene() {
-    if (m_isInSession) SendScene(m_peer, m_userID);
+void QMBINClient::Tell(QMBINFrame::Command command, uint32_t userID, const CommandBuffer& payload) const {
+    if (m_isInSession) Send(m_peer, command, userID, payload);
 }
 
 void QMBINClient::SendVoiceTargets() {
@@ -97,7 +101,7 @@ void QMBINClient::SendVoice(const Voice& voice) {
     peer.link->Send({QMBINFrame::kVoice, m_userID, 0, {payload.GetData(), payload.GetSize()}});
 }
 
-void QMBINClient::Process(Peer&, QMBINFrame& frame) {
+bool QMBINClient::Process(Peer&, QMBINFrame& frame) {
     m_lossCount = 0;
     if (frame.kind == QMBINFrame::kSystem)
         ProcessSystem(frame);
@@ -105,6 +109,7 @@ void QMBINClient::Process(Peer&, QMBINFrame& frame) {
         PlayVoice(frame);
     else if (frame.target == m_userID && frame.HasRecord())
         Deliver(frame.payload);
+    return true;
 }
 
 void QMBINClient::ProcessSystem(const QMBINFrame& frame) {
@@ -115,7 +120,7 @@ void QMBINClient::ProcessSystem(const QMBINFrame& frame) {
             if (!isAboutMe) return m_game.AddNewGameUser(frame.sender, 0);
             m_isJoined = true;
             m_network.SetSessionState(NetworkManager::kConnected);
-            if (GetSceneID(frame.sender)) TellScene();
+            if (GetSceneID(m_userID)) TellScene(m_userID);
             return;
         case QMBINFrame::kLeave:
             if (!isAboutMe) return m_game.RemoveGameUser(frame.sender);
@@ -198,9 +203,10 @@ void QMBINClient::UpdateLostLink() {
     if (!m_isLost) {
         m_isLost = true;
         m_lossTime = m_now;
-        Log::WarningF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
+        // Games learn it by the server's status, and may try for ever.
+        Log::MessageF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
         // One that never was doesn't come back.
-        m_isOver = !m_isAdmitted || ++m_lossCount == kMostRetries;
+        if (!m_isAdmitted || ++m_lossCount == kMostRetries) m_isOver = true;
     } else if (m_now >= m_lossTime + kRetrySeconds) {
         m_isLost = false;
         Reconnect();
@@ -208,15 +214,16 @@ void QMBINClient::UpdateLostLink() {
 }
 
 void QMBINClient::Reconnect() {
-    m_peer.link = m_sockets.Connect(m_host, m_port);
+    const QMBINSockets::LinkPointer lost = std::exchange(m_peer.link, m_sockets.Connect(m_host, m_port));
     SendConnect();
+    m_peer.link->TakeOver(*lost);
     if (!m_isInSession) return;
     // Some may leave before the host can tell it again.
     m_isJoined = m_areVoiceTargetsKnown = false;
     for (const Ref<GameUser>& user : m_game.GetGameUsers().GetValues()) m_missedUsers.insert(user->id);
     m_missedUsers.erase(m_game.GetLocalUserID());
     SendJoin();
-    TellScene();
+    TellScene(m_userID);
 }
 
 void QMBINClient::RenameLocalUser() {

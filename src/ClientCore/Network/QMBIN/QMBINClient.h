@@ -24,11 +24,12 @@ private:
     /// To connect, by a proxy if need be, and to be admitted.
     static constexpr float kAnswerSeconds = 40;
 
-    void Process(Peer& peer, QMBINFrame& frame) override;
+    bool Process(Peer& peer, QMBINFrame& frame) override;
     void ProcessSystem(const QMBINFrame& frame);
     void ReadSessions(const QMBINFrame& frame);
     void MeasurePing();
-    void TellScene() override;
+    void Tell(QMBINFrame::Command command, uint32_t userID,
+              const EngineCore::CommandBuffer& payload) const override;
     void Update() override;
     void UpdateLostLink();
     void Reconnect();

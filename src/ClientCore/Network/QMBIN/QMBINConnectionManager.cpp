@@ -1,7 +1,5 @@
 #include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
 
-#include <arpa/inet.h>
-
 #include <cstring>
 
 #include "ClientCore/Network/QMBIN/QMBINClient.h"
@@ -30,6 +28,7 @@ QMBINConnectionManager::QMBINConnectionManager(NetworkManager& network)
     });
     m_game.SetVoiceSender([this](const GameManager::Voice& voice) {
         if (!m_session) return;
+        const auto turn = m_session->BeginTurn();
         m_session->SendVoice(voice);
         m_session->Flush();
     });
@@ -43,7 +42,10 @@ QMBINConnectionManager::~QMBINConnectionManager() {
 void QMBINConnectionManager::RunOneFrame() {
     if (m_search) UpdateSearch();
     if (!m_session) return;
-    m_session->RunOneFrame();
+    {
+        const auto turn = m_session->BeginTurn();
+        m_session->RunOneFrame();
+    }
     if (!m_session->IsOver()) return;
     EndSession();
     // A script may have chosen the next server already.
@@ -63,14 +65,14 @@ void QMBINConnectionManager::EndSession() {
 }
 
 void QMBINConnectionManager::SetHost(const String& host, uint16_t port) {
-    const bool isNone = host.IsEmpty() || port == kNoPort;
+    const bool isNone = host.IsEmpty() || port == 0 || port == kNoPort;
     const String address = GetAddress(host, port);
     Log::MessageF(Log::kGeneral, "Connected ( %s ) :SetHost %s->%s",
                   m_session && m_session->IsConnected() ? "true" : "false", m_lastHost.GetText(),
                   address.GetText());
     if (isNone && m_search) EndSearch();
     EndSession();
-    if (isNone) return;
+    if (isNone) return m_network.SetCurrentServer(0, NetworkManager::kNone, 0, NetworkManager::kNone);
 
     // An identifier that a host has given may be somebody else's at another one.
     const uint32_t userID = address == m_lastHost ? m_game.GetLocalUserID() : m_ownUserID;
@@ -80,16 +82,22 @@ void QMBINConnectionManager::SetHost(const String& host, uint16_t port) {
 }
 
 void QMBINConnectionManager::JoinSession() {
-    if (m_session) m_session->Join();
+    if (!m_session) return;
+    const auto turn = m_session->BeginTurn();
+    m_session->Join();
 }
 
 void QMBINConnectionManager::LeaveSession() {
-    if (m_session) m_session->Leave();
+    if (!m_session) return;
+    const auto turn = m_session->BeginTurn();
+    m_session->Leave();
 }
 
 void QMBINConnectionManager::SetLocalUserID(uint32_t id) {
     m_ownUserID = id;
-    if (m_session) m_session->RenameLocalUser();
+    if (!m_session) return;
+    const auto turn = m_session->BeginTurn();
+    m_session->RenameLocalUser();
 }
 
 bool QMBINConnectionManager::CreateHost(uint16_t port) {
@@ -129,13 +137,10 @@ void QMBINConnectionManager::SearchLANServerOnPort(uint16_t port) {
 void QMBINConnectionManager::UpdateSearch() {
     const bool isFinished = m_search->IsFinished();
     for (const LANSearch::Address address : m_search->TakeHosts()) {
-        const in_addr number = {htonl(address)};
-        char text[INET_ADDRSTRLEN] = "";
-        inet_ntop(AF_INET, &number, text, sizeof(text));
         NetworkInfos::ServerInfos server;
-        server.name = server.host = text;
+        server.name = server.host = NetworkManager::WriteAddress(address);
         server.port = m_searchPort;
-        m_network.GetInfos().servers.Add(Crc32::Compute(text), server);
+        m_network.GetInfos().servers.Add(Crc32::Compute(server.name.GetText()), server);
     }
     if (isFinished) EndSearch();
 }
@@ -148,17 +153,16 @@ void QMBINConnectionManager::EndSearch() {
 bool QMBINConnectionManager::RouteMessage(QMBINSession::Record record) const {
     const NetworkInfos& infos = m_network.GetInfos();
     if (!m_session || infos.currentSessionStatus != NetworkManager::kConnected) return false;
-    // Behind the size.
-    const uint8_t kind = record[sizeof(uint16_t)];
+    const uint8_t kind = record[QMBINFrame::kRecordKind];
     uint32_t target;
-    std::memcpy(&target, record.data() + sizeof(uint16_t) + sizeof(kind), sizeof(target));
+    std::memcpy(&target, record.data() + QMBINFrame::kRecordTarget, sizeof(target));
     const bool isForUser = kind == MessageManager::kUserEvent && target != m_game.GetLocalUserID();
+    if (!isForUser && kind != MessageManager::kSceneUsersEvent) return false;
+    const auto turn = m_session->BeginTurn();
     if (isForUser)
         m_session->SendToUser(record, target == infos.currentServer ? 0 : target);
-    else if (kind == MessageManager::kSceneUsersEvent)
-        m_session->SendToScene(record, target);
     else
-        return false;
+        m_session->SendToScene(record, target);
     m_session->Flush();
     // Those in a scene may include the user at this device.
     return isForUser;

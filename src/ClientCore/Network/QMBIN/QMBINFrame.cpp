@@ -59,13 +59,13 @@ uint32_t QMBINFrame::GetNumber(size_t offset) const {
 }
 
 bool QMBINFrame::HasRecord() const {
-    constexpr size_t kKindOffset = sizeof(uint16_t), kTargetEnd = kKindOffset + 1 + sizeof(uint32_t);
-    if (!IsMessage() || payload.size() < kTargetEnd) return false;
+    if (!IsMessage() || payload.size() < kRecordTarget + sizeof(uint32_t)) return false;
     uint16_t size;
     std::memcpy(&size, payload.data(), sizeof(size));
-    const uint8_t expected =
-        kind == kUserMessage ? MessageManager::kUserEvent : MessageManager::kSceneUsersEvent;
-    return size + sizeof(size) == payload.size() && payload[kKindOffset] == expected;
+    // One for many is made a user's event by whoever gets it, and may be one already.
+    const bool isEvent = payload[kRecordKind] == MessageManager::kUserEvent ||
+                         (kind != kUserMessage && payload[kRecordKind] == MessageManager::kSceneUsersEvent);
+    return size + sizeof(size) == payload.size() && isEvent;
 }
 
 }  // namespace Corvane::ClientCore

@@ -38,6 +38,8 @@ struct QMBINFrame {
     static constexpr uint32_t kHeadSize = 17;
     /// The u16 size of a record doesn't count itself.
     static constexpr uint32_t kMaxMessageSize = UINT16_MAX + sizeof(uint16_t);
+    /// Where a record names its kind, and its target behind that.
+    static constexpr size_t kRecordKind = sizeof(uint16_t), kRecordTarget = kRecordKind + 1;
     /// Of voices and system messages: several seconds of good sound.
     static constexpr uint32_t kMaxSize = 1 << 20;
 

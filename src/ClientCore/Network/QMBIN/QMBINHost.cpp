@@ -14,20 +14,22 @@ QMBINHost::QMBINHost(NetworkManager& network, int listeningSocket)
       m_lastUserID(m_userID + 5) {
     // The host is one of the session's users.
     m_game.SetLocalUserID(m_userID);
+    m_network.GetWorker().AddClient(this);
 }
 
 QMBINHost::~QMBINHost() {
-    Broadcast(QMBINFrame::kDisconnect, m_userID);
+    m_network.GetWorker().RemoveClient(this);
+    Tell(QMBINFrame::kDisconnect, m_userID);
 }
 
 void QMBINHost::Join() {
     m_network.SetSessionState(NetworkManager::kConnected);
-    Broadcast(QMBINFrame::kJoin, m_userID);
-    TellScene();
+    Tell(QMBINFrame::kJoin, m_userID);
+    TellScene(m_userID);
 }
 
 void QMBINHost::Leave() {
-    Broadcast(QMBINFrame::kLeave, m_userID);
+    Tell(QMBINFrame::kLeave, m_userID);
 }
 
 void QMBINHost::SendToUser(Record record, uint32_t userID) {
@@ -61,11 +63,32 @@ void QMBINHost::RenameLocalUser() {
     const uint32_t formerID = std::exchange(m_userID, m_game.GetLocalUserID());
     if (formerID == m_userID) return;
     if (Peer* peer = GetPeer(m_userID)) Release(*peer);
-    Broadcast(QMBINFrame::kLeave, formerID);
+    Tell(QMBINFrame::kLeave, formerID);
     Join();
 }
 
-void QMBINHost::Process(Peer& peer, QMBINFrame& frame) {
+int QMBINHost::Prepare(std::vector<pollfd>&) {
+    const auto rest =
+        std::chrono::ceil<std::chrono::milliseconds>(m_lastTurn.load() + kPatience - Clock::now());
+    // After that, only what comes gives it something to do.
+    return rest.count() > 0 ? int(rest.count()) : NetworkWorker::kForever;
+}
+
+void QMBINHost::Process(std::span<const pollfd>) {
+    if (!IsGameBusy()) return;
+    const std::unique_lock lock(m_mutex, std::try_to_lock);
+    if (!lock) return;
+    m_isWithoutGame = true;
+    ReadFrames();
+    Flush();
+    m_isWithoutGame = false;
+}
+
+bool QMBINHost::Process(Peer& peer, QMBINFrame& frame) {
+    const bool isPing = frame.kind == QMBINFrame::kSystem &&
+                        (frame.target == QMBINFrame::kPing || frame.target == QMBINFrame::kPong);
+    // All others change the game, or ask it.
+    if (m_isWithoutGame && !frame.IsMessage() && !isPing) return false;
     if (!peer.isAdmitted) return ProcessStranger(peer, frame);
     frame.sender = peer.userID;
     if (frame.kind == QMBINFrame::kVoice) {
@@ -76,6 +99,7 @@ void QMBINHost::Process(Peer& peer, QMBINFrame& frame) {
     } else if (frame.HasRecord()) {
         ProcessMessage(frame);
     }
+    return true;
 }
 
 void QMBINHost::ProcessMessage(const QMBINFrame& frame) {
@@ -86,25 +110,27 @@ void QMBINHost::ProcessMessage(const QMBINFrame& frame) {
         return;
     }
     const uint32_t sceneID = frame.kind == QMBINFrame::kSceneMessage ? frame.target : kEveryScene;
-    if (sceneID == kEveryScene || sceneID == GetSceneID(m_userID)) Deliver(frame.payload);
+    if (sceneID == kEveryScene || sceneID == m_sceneID) Deliver(frame.payload);
     Broadcast(frame, sceneID);
 }
 
-void QMBINHost::ProcessStranger(Peer& peer, QMBINFrame& frame) {
+bool QMBINHost::ProcessStranger(Peer& peer, QMBINFrame& frame) {
     if (frame.kind == QMBINFrame::kVoice) {
         Peer* speaker = GetPeer(frame.sender);
-        if (!speaker || speaker->link->GetAddress() != peer.link->GetAddress()) return;
+        if (!speaker || speaker->link->GetAddress() != peer.link->GetAddress()) return true;
         speaker->voicePeer = &peer;
         peer.userID = frame.sender;
         peer.isAdmitted = peer.isForVoice = true;
-        Process(peer, frame);
-    } else if (frame.kind == QMBINFrame::kSystem && frame.target == QMBINFrame::kPing) {
+        return Process(peer, frame);
+    }
+    if (frame.kind == QMBINFrame::kSystem && frame.target == QMBINFrame::kPing) {
         Send(peer, QMBINFrame::kPong, frame.sender);
     } else if (frame.kind == QMBINFrame::kSystem && frame.target == QMBINFrame::kConnect &&
                IsSameGame(frame)) {
-        Admit(peer, frame.sender);
+        if (!Admit(peer, frame.sender)) return false;
         SendSessions(peer);
     }
+    return true;
 }
 
 void QMBINHost::ProcessSystem(Peer& peer, const QMBINFrame& frame) {
@@ -112,8 +138,8 @@ void QMBINHost::ProcessSystem(Peer& peer, const QMBINFrame& frame) {
     switch (frame.target) {
         case QMBINFrame::kJoin:
             SetScene(peer, 0);
-            Broadcast(QMBINFrame::kJoin, id);
-            for (const Ref<GameUser>& user : m_game.GetGameUsers().GetValues()) SendScene(peer, user->id);
+            Tell(QMBINFrame::kJoin, id);
+            for (const Ref<GameUser>& user : m_game.GetGameUsers().GetValues()) TellScene(user->id, &peer);
             return;
         case QMBINFrame::kLeave:
             return RemoveUser(id);
@@ -122,7 +148,7 @@ void QMBINHost::ProcessSystem(Peer& peer, const QMBINFrame& frame) {
         case QMBINFrame::kScene:
         case QMBINFrame::kNoScene:
             SetScene(peer, frame.GetNumber(0));
-            return BroadcastScene(id);
+            return TellScene(id);
         case QMBINFrame::kVoiceTargets:
             return SetVoiceTargets(frame);
         case QMBINFrame::kPing:
@@ -136,17 +162,23 @@ bool QMBINHost::IsSameGame(const QMBINFrame& frame) const {
     return game && (key == frame.GetNumber(0) || key == kAnyGameKey || game->GetName() == "MeridelRemote");
 }
 
-void QMBINHost::Admit(Peer& peer, uint32_t userID) {
-    if (Peer* former = GetPeer(userID)) {
+bool QMBINHost::Admit(Peer& peer, uint32_t userID) {
+    Peer* former = GetPeer(userID);
+    if (former && former->link->GetAddress() == peer.link->GetAddress()) {
+        const bool isGone = former->link->GetState() == QMBINLink::kClosed ||
+                            m_now - peer.lastHeard >= kRetrySeconds * kMostRetries;
         // A user may come back before the loss is noticed. It may also be somebody else behind the same
-        // router.
-        const bool isGone = !m_game.GetGameUser(userID) || former->link->GetState() == QMBINLink::kClosed ||
-                            m_now - former->lastHeard >= kRetrySeconds;
-        if (isGone && former->link->GetAddress() == peer.link->GetAddress())
-            Release(*former);
-        else
-            userID = 0;
+        // router: then the user at the former link answers.
+        if (!isGone && former->lastHeard <= peer.lastHeard) {
+            AskForAnswer(*former);
+            return false;
+        }
+        if (isGone) {
+            peer.link->TakeOver(*former->link);
+            Release(*std::exchange(former, nullptr));
+        }
     }
+    if (former) userID = 0;
     const bool isNew = userID == 0 || userID == m_userID;
     if (isNew) {
         do userID = ++m_lastUserID;
@@ -156,6 +188,7 @@ void QMBINHost::Admit(Peer& peer, uint32_t userID) {
     peer.userID = userID;
     peer.isAdmitted = true;
     m_members[userID] = &peer;
+    return true;
 }
 
 void QMBINHost::Release(Peer& peer) {
@@ -169,7 +202,11 @@ void QMBINHost::Release(Peer& peer) {
 void QMBINHost::RemoveUser(uint32_t userID) {
     if (!m_game.GetGameUser(userID)) return;
     m_game.RemoveGameUser(userID);
-    Broadcast(QMBINFrame::kLeave, userID);
+    Tell(QMBINFrame::kLeave, userID);
+}
+
+void QMBINHost::AskForAnswer(Peer& peer) {
+    if (!std::exchange(peer.isPinged, true)) Send(peer, QMBINFrame::kPing, peer.userID);
 }
 
 void QMBINHost::SendSessions(const Peer& peer) const {
@@ -210,16 +247,8 @@ void QMBINHost::Broadcast(QMBINFrame frame, uint32_t sceneID) const {
     }
 }
 
-void QMBINHost::Broadcast(QMBINFrame::Command command, uint32_t userID) const {
-    for (const auto& [id, peer] : m_members) Send(*peer, command, userID);
-}
-
-void QMBINHost::BroadcastScene(uint32_t userID) const {
-    for (const auto& [id, peer] : m_members) SendScene(*peer, userID);
-}
-
-void QMBINHost::TellScene() {
-    BroadcastScene(m_userID);
+void QMBINHost::Tell(QMBINFrame::Command command, uint32_t userID, const CommandBuffer& payload) const {
+    for (const auto& [id, peer] : m_members) Send(*peer, command, userID, payload);
 }
 
 void QMBINHost::Update() {
@@ -256,10 +285,7 @@ bool QMBINHost::UpdatePeer(Peer& peer) {
         Release(peer);
         return false;
     }
-    if (silence >= kIdleSeconds && !peer.isPinged) {
-        peer.isPinged = true;
-        Send(peer, QMBINFrame::kPing, peer.userID);
-    }
+    if (silence >= kIdleSeconds) AskForAnswer(peer);
     return true;
 }
 

@@ -5,7 +5,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <iterator>
 #include <mutex>
 #include <utility>
 
@@ -15,22 +17,22 @@ namespace Corvane::ClientCore {
 
 using namespace EngineCore;
 
-QMBINLink::QMBINLink(NetworkWorker& worker, int socket, uint32_t address)
-    : m_worker(worker), m_address(address) {
+QMBINLink::QMBINLink(Shared& shared, int socket, uint32_t address) : m_shared(shared), m_address(address) {
     SetSocket(socket);
 }
 
 QMBINLink::~QMBINLink() {
-    if (m_socket < 0) return;
-    // A last word may still leave.
-    m_toSend.push_back(std::move(m_output));
-    m_sending.insert(m_sending.end(), m_toSend.begin(), m_toSend.end());
-    SendBytes();
-    CloseSocket();
+    if (m_socket >= 0) {
+        // A last word may still leave.
+        GatherOutput();
+        SendBytes();
+        CloseSocket();
+    }
+    ForgetOutput();
 }
 
 void QMBINLink::Send(const QMBINFrame& frame) {
-    if (m_state != kClosed) frame.AppendTo(m_output);
+    if (!m_isAbandoned) frame.AppendTo(m_output);
 }
 
 void QMBINLink::Flush() {
@@ -38,10 +40,28 @@ void QMBINLink::Flush() {
     if (const std::unique_lock lock(m_mutex, std::try_to_lock); lock) PassOutputOn();
 }
 
+void QMBINLink::TakeOver(QMBINLink& lost) {
+    // The network's thread may still be busy with any other.
+    if (lost.m_state != kClosed || lost.m_isAbandoned) return;
+    const std::lock_guard lock(lost.m_mutex);
+    lost.GatherOutput();
+    for (const std::vector<uint8_t>& block : lost.m_sending) {
+        QMBINFrame frame;
+        for (size_t end = 0; frame.Read(std::span(block).subspan(end)) == QMBINFrame::kComplete;) {
+            end += frame.GetSize();
+            // One that has left in part is sent again.
+            if (end > lost.m_blockSentSize && frame.kind != QMBINFrame::kVoice) Send(frame);
+        }
+        lost.m_blockSentSize = 0;
+    }
+    lost.ForgetOutput();
+}
+
 void QMBINLink::PassOutputOn() {
     m_unsentSize += m_output.size();
+    m_shared.unsentSize += m_output.size();
     // What waits there has woken the thread.
-    if (m_toSend.empty()) m_worker.Wake();
+    if (m_toSend.empty()) m_shared.worker.Wake();
     if (m_toSend.empty() || m_toSend.back().size() + m_output.size() > kMostInOneBlock) {
         m_toSend.push_back(std::move(m_output));
         // The next frame of the game may have as much to say.
@@ -51,10 +71,26 @@ void QMBINLink::PassOutputOn() {
         m_toSend.back().insert(m_toSend.back().end(), m_output.begin(), m_output.end());
         m_output.clear();
     }
-    if (m_unsentSize <= kMostOutput) return;
+    if (m_unsentSize <= (m_shared.unsentSize > kMostOutputOfAll ? kMostOutputOfMany : kMostOutput)) return;
     Log::Warning(Log::kNetwork, "A player takes no messages any more");
-    m_state = kClosed;
-    m_worker.Wake();
+    m_isAbandoned = m_isClosing = true;
+    // At once, as the next link asks for the sum.
+    m_shared.unsentSize -= std::exchange(m_unsentSize, 0);
+    // Of a link that was lost before, nobody else looks after it.
+    if (m_state.exchange(kClosed) == kClosed) return ForgetOutput();
+    m_shared.worker.Wake();
+}
+
+void QMBINLink::GatherOutput() {
+    m_toSend.push_back(std::move(m_output));
+    std::ranges::move(m_toSend, std::back_inserter(m_sending));
+    m_toSend.clear();
+}
+
+void QMBINLink::ForgetOutput() {
+    m_sending.clear();
+    m_toSend.clear();
+    m_shared.unsentSize -= std::exchange(m_unsentSize, 0);
 }
 
 void QMBINLink::Receive() {
@@ -71,11 +107,11 @@ void QMBINLink::Receive() {
     else
         m_input.insert(m_input.end(), m_received.begin(), m_received.end());
     m_received.clear();
-    if (wasFull) m_worker.Wake();
+    if (wasFull) m_shared.worker.Wake();
 }
 
 bool QMBINLink::Read(QMBINFrame& frame) {
-    if (m_ignoresInput) return false;
+    if (m_isAbandoned) return false;
     switch (frame.Read(std::span(m_input).subspan(m_readSize))) {
         case QMBINFrame::kComplete:
             m_readSize += frame.GetSize();
@@ -92,11 +128,11 @@ bool QMBINLink::Read(QMBINFrame& frame) {
 }
 
 void QMBINLink::Close() {
-    m_ignoresInput = true;
+    if (std::exchange(m_isAbandoned, true)) return;
     const std::lock_guard lock(m_mutex);
     PassOutputOn();
     m_isClosing = true;
-    m_worker.Wake();
+    m_shared.worker.Wake();
 }
 
 void QMBINLink::SetSocket(int socket) {
@@ -108,12 +144,18 @@ void QMBINLink::SetSocket(int socket) {
     const int noDelay = 1, timeout = 20000;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof(noDelay));
     setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &timeout, sizeof(timeout));
+    // The system would keep megabytes for each peer, which nobody counts and which a lost link takes along.
+    const int mostUnsentInSystem = kMostInOneBlock;
+    setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsentInSystem, sizeof(mostUnsentInSystem));
 }
 
 bool QMBINLink::Prepare(pollfd& socket) {
-    if (m_state == kClosed) CloseSocket();
-    if (m_state != kConnected) return false;
     const std::lock_guard lock(m_mutex);
+    if (m_state == kClosed) {
+        CloseSocket();
+        if (m_isClosing) ForgetOutput();
+    }
+    if (m_state != kConnected) return false;
     if (m_sending.empty()) m_sending.swap(m_toSend);
     if (m_isClosing && m_sending.empty()) {
         CloseSocket();
@@ -140,10 +182,11 @@ void QMBINLink::ReceiveBytes() {
 
 void QMBINLink::SendBytes() {
     size_t sentSize = 0;
-    while (!m_sending.empty() && m_socket >= 0) {
+    bool isBroken = false;
+    while (m_socket >= 0 && !m_sending.empty()) {
         const std::span<const uint8_t> rest = std::span(m_sending.front()).subspan(m_blockSentSize);
         const ssize_t size = send(m_socket, rest.data(), rest.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
-        if (size < 0 && errno != EAGAIN && errno != EINTR) CloseSocket();
+        isBroken = size < 0 && errno != EAGAIN && errno != EINTR;
         if (size < 0) break;
         sentSize += size_t(size);
         m_blockSentSize += size_t(size);
@@ -151,8 +194,14 @@ void QMBINLink::SendBytes() {
         m_sending.pop_front();
         m_blockSentSize = 0;
     }
-    const std::lock_guard lock(m_mutex);
-    m_unsentSize -= sentSize;
+    {
+        const std::lock_guard lock(m_mutex);
+        // The session may have given it up meanwhile.
+        sentSize = std::min(sentSize, m_unsentSize);
+        m_unsentSize -= sentSize;
+        m_shared.unsentSize -= sentSize;
+    }
+    if (isBroken) CloseSocket();
 }
 
 void QMBINLink::CloseSocket() {

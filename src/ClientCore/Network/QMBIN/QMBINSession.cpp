@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "EngineCore/LowLevel/Core/Log.h"
+
 namespace Corvane::ClientCore {
 
 using namespace EngineCore;
@@ -14,13 +16,17 @@ QMBINSession::QMBINSession(NetworkManager& network, uint32_t userID, int listeni
       m_sockets(network.GetWorker(), listeningSocket),
       m_userID(userID) {}
 
+std::unique_lock<std::mutex> QMBINSession::BeginTurn() {
+    // Whoever has the lock sees it, and stops.
+    m_lastTurn = Clock::now();
+    return std::unique_lock(m_mutex);
+}
+
 void QMBINSession::RunOneFrame() {
-    m_clock.Update();
-    m_now = m_clock.GetElapsed();
+    const uint32_t sceneID = GetSceneID(m_userID);
+    if (std::exchange(m_sceneID, sceneID) != sceneID) TellScene(m_userID);
     ReadFrames();
     PassRecordsOn();
-    const uint32_t sceneID = GetSceneID(m_userID);
-    if (std::exchange(m_toldSceneID, sceneID) != sceneID) TellScene();
     Update();
     Flush();
 }
@@ -36,10 +42,13 @@ bool QMBINSession::IsConnected() const {
 }
 
 void QMBINSession::ReadFrames() {
+    m_clock.Update();
+    m_now = m_clock.GetElapsed();
     for (const std::unique_ptr<Peer>& peer : m_peers) peer->link->Receive();
-    using Clock = std::chrono::steady_clock;
+    m_recordCount = 0;
     const auto hasRoom = [this, end = Clock::now() + kMostTime] {
-        return m_recordCount < kMostRecords && m_records.size() < kMostRecordBytes && Clock::now() < end;
+        return m_isWithoutGame ? IsGameBusy() && m_records.size() < kMostRecordBytes
+                               : m_recordCount < kMostRecords && Clock::now() < end;
     };
     // One frame of each in turn, until all are silent: none can keep the others from being heard.
     for (size_t silentPeers = 0; silentPeers < m_peers.size() && hasRoom(); ++m_nextPeer) {
@@ -47,12 +56,14 @@ void QMBINSession::ReadFrames() {
         QMBINFrame frame;
         if (!peer.link->Read(frame)) {
             ++silentPeers;
-            continue;
+        } else if (!Process(peer, frame)) {
+            peer.link->Unread(frame);
+            ++silentPeers;
+        } else {
+            silentPeers = 0;
+            peer.lastHeard = m_now;
+            peer.isPinged = false;
         }
-        silentPeers = 0;
-        peer.lastHeard = m_now;
-        peer.isPinged = false;
-        Process(peer, frame);
     }
 }
 
@@ -63,19 +74,24 @@ void QMBINSession::PassRecordsOn() {
     records.AddData(uint32_t(m_records.size()), m_records.data());
     if (game) m_game.GetGame()->GetMessageManager()->SendAIMessageBuffer(&records);
     m_records.clear();
-    m_recordCount = 0;
+    m_hasMissedRecords = false;
 }
 
 void QMBINSession::Deliver(Record record) {
-    // Behind the size: the kind, and whom the sender has named.
+    if (m_records.size() + record.size() > kMostWaitingBytes) {
+        if (!std::exchange(m_hasMissedRecords, true))
+            Log::Warning(Log::kNetwork, "The game has been paused for too long, and misses messages");
+        return;
+    }
+    // The kind, and whom the sender has named.
     struct [[gnu::packed]] {
         uint8_t kind = MessageManager::kUserEvent;
         uint32_t userID;
     } target;
-    target.userID = m_game.GetLocalUserID();
+    target.userID = m_userID;
     m_records.insert(m_records.end(), record.begin(), record.end());
     uint8_t* const end = m_records.data() + m_records.size();
-    std::memcpy(end - record.size() + sizeof(uint16_t), &target, sizeof(target));
+    std::memcpy(end - record.size() + QMBINFrame::kRecordKind, &target, sizeof(target));
     ++m_recordCount;
 }
 
@@ -91,11 +107,15 @@ void QMBINSession::Send(const Peer& peer, QMBINFrame::Command command, uint32_t 
     peer.link->Send({QMBINFrame::kSystem, userID, command, {payload.GetData(), payload.GetSize()}});
 }
 
-void QMBINSession::SendScene(const Peer& peer, uint32_t userID) const {
+void QMBINSession::TellScene(uint32_t userID, const Peer* listener) const {
     CommandBuffer payload;
     const uint32_t sceneID = GetSceneID(userID);
     if (sceneID) payload.Write_uint32(sceneID);
-    Send(peer, sceneID ? QMBINFrame::kScene : QMBINFrame::kNoScene, userID, payload);
+    const QMBINFrame::Command command = sceneID ? QMBINFrame::kScene : QMBINFrame::kNoScene;
+    if (listener)
+        Send(*listener, command, userID, payload);
+    else
+        Tell(command, userID, payload);
 }
 
 uint32_t QMBINSession::GetSceneID(uint32_t userID) const {

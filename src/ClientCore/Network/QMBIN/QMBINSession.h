@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
+#include <mutex>
 
 #include "ClientCore/Game/GameManager.h"
 #include "ClientCore/Network/NetworkManager.h"
@@ -10,7 +12,7 @@
 namespace Corvane::ClientCore {
 
 /// The local user's part in a session with others: as its host, or as a client of one. Runs on the main
-/// thread.
+/// thread, which begins a turn before it calls anything.
 class QMBINSession {
 public:
     using Voice = GameManager::Voice;
@@ -23,6 +25,9 @@ public:
     static constexpr uint32_t kMostRetries = 3;
 
     virtual ~QMBINSession() = default;
+
+    /// The network's thread leaves the session alone while the result lives.
+    [[nodiscard]] std::unique_lock<std::mutex> BeginTurn();
 
     void RunOneFrame();
     /// Lets go what was sent since then.
@@ -59,11 +64,19 @@ protected:
 
     QMBINSession(NetworkManager& network, uint32_t userID, int listeningSocket = -1);
 
-    virtual void Process(Peer& peer, QMBINFrame& frame) = 0;
-    /// The local user is in another scene, or in none.
-    virtual void TellScene() = 0;
+    /// False for a frame that has to wait, and with it all that the peer sends behind it.
+    virtual bool Process(Peer& peer, QMBINFrame& frame) = 0;
+    /// Tells the others of a user: by the host, or as the host.
+    virtual void Tell(QMBINFrame::Command command, uint32_t userID,
+                      const EngineCore::CommandBuffer& payload = {}) const = 0;
     /// Looks after the links.
     virtual void Update() = 0;
+
+    using Clock = std::chrono::steady_clock;
+    /// When the main thread has had no turn for so long, its game is busy with something else.
+    static constexpr std::chrono::milliseconds kPatience{50};
+    bool IsGameBusy() const { return Clock::now() >= m_lastTurn.load() + kPatience; }
+    void ReadFrames();
 
     Peer& AddPeer(QMBINSockets::LinkPointer link);
     /// Leaves a message to the game, for the local user.
@@ -73,16 +86,24 @@ protected:
     static EngineCore::CommandBuffer WriteVoice(const Voice& voice);
     static void Send(const Peer& peer, QMBINFrame::Command command, uint32_t userID,
                      const EngineCore::CommandBuffer& payload = {});
-    /// Where a user is, by `kScene` or `kNoScene`.
-    void SendScene(const Peer& peer, uint32_t userID) const;
+    /// Where a user is, by `kScene` or `kNoScene`; to all others, or to one.
+    void TellScene(uint32_t userID, const Peer* listener = nullptr) const;
     uint32_t GetSceneID(uint32_t userID) const;
     EngineCore::GamePlayer* GetLocalPlayer() const;
+
+    std::atomic<Clock::time_point> m_lastTurn = Clock::now();
+    /// Guards all that follows.
+    std::mutex m_mutex;
+    /// The network's thread reads the frames, and may not touch the game.
+    bool m_isWithoutGame = false;
 
     NetworkManager& m_network;
     GameManager& m_game;
     QMBINSockets m_sockets;
     /// The local user, as the others know it.
     uint32_t m_userID;
+    /// Where the local user was in the last frame.
+    uint32_t m_sceneID = 0;
     std::vector<std::unique_ptr<Peer>> m_peers;
     float m_now = 0;
     bool m_isOver = false;
@@ -92,16 +113,18 @@ private:
     static constexpr std::chrono::milliseconds kMostTime{2};
     static constexpr uint32_t kMostRecords = 1000;
     static constexpr size_t kMostRecordBytes = 1 << 20;
+    /// For a game that is paused. It misses the rest, so that the others can go on.
+    static constexpr size_t kMostWaitingBytes = 4 << 20;
 
-    void ReadFrames();
     void PassRecordsOn();
 
     EngineCore::Timer m_clock;
     size_t m_nextPeer = 0;
     /// For the game's message bus.
     std::vector<uint8_t> m_records;
+    /// Of this frame.
     uint32_t m_recordCount = 0;
-    uint32_t m_toldSceneID = 0;
+    bool m_hasMissedRecords = false;
 };
 
 }  // namespace Corvane::ClientCore

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <mutex>
 #include <utility>
@@ -16,12 +17,12 @@ namespace Corvane::ClientCore {
 using namespace EngineCore;
 
 QMBINSockets::QMBINSockets(NetworkWorker& worker, int listeningSocket)
-    : m_worker(worker), m_listeningSocket(listeningSocket) {
-    m_worker.AddClient(this);
+    : m_shared{worker}, m_listeningSocket(listeningSocket) {
+    m_shared.worker.AddClient(this);
 }
 
 QMBINSockets::~QMBINSockets() {
-    m_worker.RemoveClient(this);
+    m_shared.worker.RemoveClient(this);
     if (m_listeningSocket >= 0) close(m_listeningSocket);
 }
 
@@ -51,10 +52,10 @@ int QMBINSockets::Listen(uint16_t port) {
 }
 
 QMBINSockets::LinkPointer QMBINSockets::Connect(const String& host, uint16_t port) {
-    auto link = std::make_shared<QMBINLink>(m_worker, host, port);
+    auto link = std::make_shared<QMBINLink>(m_shared, host, port);
     const std::lock_guard lock(m_mutex);
     m_toConnect.push_back(link);
-    m_worker.Wake();
+    m_shared.worker.Wake();
     return link;
 }
 
@@ -91,8 +92,8 @@ void QMBINSockets::ConnectLinks() {
     }
     for (const LinkPointer& link : links) {
         m_links.push_back(link);
-        m_worker.Connect(this, link->GetHost(), link->GetPort(), kConnectSeconds,
-                         [link](int socket) { link->SetSocket(socket); });
+        m_shared.worker.Connect(this, link->GetHost(), link->GetPort(), kConnectSeconds,
+                                [link](int socket) { link->SetSocket(socket); });
     }
 }
 
@@ -105,11 +106,15 @@ void QMBINSockets::Accept() {
         m_canAccept = errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM;
         return;
     }
-    if (m_links.size() >= kMostLinks) {
+    const auto isNeighbour = [&](const LinkPointer& link) {
+        return link->GetAddress() == address.sin_addr.s_addr;
+    };
+    if (m_links.size() >= kMostLinks ||
+        std::ranges::count_if(m_links, isNeighbour) >= kMostLinksOfOneAddress) {
         close(socket);
         return;
     }
-    m_links.push_back(std::make_shared<QMBINLink>(m_worker, socket, address.sin_addr.s_addr));
+    m_links.push_back(std::make_shared<QMBINLink>(m_shared, socket, address.sin_addr.s_addr));
     const std::lock_guard lock(m_mutex);
     m_accepted.push_back(m_links.back());
 }

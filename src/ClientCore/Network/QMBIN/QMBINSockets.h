@@ -11,6 +11,8 @@ public:
 
     /// More connections are refused, so that the game can still open files.
     static constexpr size_t kMostLinks = 500;
+    /// From one address, so that no device keeps all others out.
+    static constexpr ptrdiff_t kMostLinksOfOneAddress = 100;
 
     /// The socket is that of a host, or -1.
     explicit QMBINSockets(NetworkWorker& worker, int listeningSocket = -1);
@@ -35,7 +37,7 @@ private:
     void ConnectLinks();
     void Accept();
 
-    NetworkWorker& m_worker;
+    QMBINLink::Shared m_shared;
     const int m_listeningSocket;
 
     // The network thread's.

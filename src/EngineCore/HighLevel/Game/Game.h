@@ -250,7 +250,7 @@ private:
     IntegerHashTable<Ref<GamePlayer>> m_players;
     uint32_t m_currentPlayerID = 0;
     /// The other users that the scripts know of.
-    Array<uint32_t> m_sessionUsers;
+    IntegerHashTable<uint32_t> m_sessionUsers;
     IntegerHashTable<ReferencedScene> m_referencedScenes;
     Array<uint32_t> m_scenesToUnload;
     Ref<Scene> m_currentPlayerScene;

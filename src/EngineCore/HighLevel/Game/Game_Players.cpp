@@ -76,14 +76,14 @@ void Game::SendBuiltInEvent(const char* handlerName, Arguments... arguments) {
 void Game::UpdateUsers() {
     UpdateSceneUsers();
     for (uint32_t i = m_sessionUsers.GetCount(); i-- > 0;) {
-        const uint32_t id = m_sessionUsers[i];
+        const uint32_t id = m_sessionUsers.GetKeyAt(i);
         if (m_players.Contains(id)) continue;
         m_sessionUsers.RemoveAt(i);
         SendUserEvent("onUserLeaveSession", id);
     }
     for (uint32_t i = 0; i < m_players.GetCount(); ++i) {
         const uint32_t id = m_players.GetKeyAt(i);
-        if (id == m_currentPlayerID || !m_sessionUsers.AddIfNotPresent(id)) continue;
+        if (id == m_currentPlayerID || !m_sessionUsers.Add(id, id)) continue;
         SendUserEvent("onUserEnterSession", id);
     }
 }

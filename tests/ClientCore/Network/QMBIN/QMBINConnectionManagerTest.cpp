@@ -262,6 +262,47 @@ TEST_F(QMBINConnectionManagerTest, HostsASession) {
     EXPECT_FALSE(m_game->GetPlayer(6));
 }
 
+/// The host's window may be minimised, and its game may load for seconds.
+TEST_F(QMBINConnectionManagerTest, PassesMessagesOnWhileItsGameStandsStill) {
+    const uint16_t port = CreateHost();
+    Stranger talker = Join(port, 6);
+    Stranger listener = Join(port, 7);
+    const auto countHits = [this] {
+        size_t count = 0, position = 0;
+        while ((position = m_trace.find("onHit", position)) != std::string::npos) ++position, ++count;
+        return count;
+    };
+    m_game->Pause(true);
+    for (int i = 0; i < 3000; ++i) talker.Send(QMBINFrame::kUserMessage, 6, 0, MakeEvent("onHit", 0));
+    talker.Send(QMBINFrame::kUserMessage, 6, 7, MakeEvent("onHit", 7));
+    EXPECT_EQ(ExpectEvent(listener, 7), 6);
+    EXPECT_EQ(countHits(), 0u);
+    m_game->Pause(false);
+    RunFrame();
+    EXPECT_EQ(countHits(), 3000u);
+
+    // Without a single frame.
+    const auto read = [&]() -> std::optional<Stranger::Frame> {
+        std::optional<Stranger::Frame> frame;
+        for (int i = 0; i < 30000 && !(frame = listener.Read()); ++i) Thread::Sleep(1);
+        return frame;
+    };
+    while (listener.Read())
+        ;
+    talker.Send(QMBINFrame::kSystem, 6, QMBINFrame::kPing);
+    talker.Send(QMBINFrame::kSessionMessage, 6, 0, MakeEvent("onHit", 0));
+    EXPECT_EQ(read().value_or(Stranger::Frame()).target, 7u);
+    // What the game has to know comes first, also for those who hear of it.
+    talker.Send(QMBINFrame::kSystem, 6, QMBINFrame::kScene, ToBytes(5u));
+    talker.Send(QMBINFrame::kUserMessage, 6, 7, MakeEvent("onHit", 7));
+    Thread::Sleep(200);
+    EXPECT_FALSE(listener.Read());
+    RunFrame();
+    EXPECT_EQ(read().value_or(Stranger::Frame()).target, QMBINFrame::kScene);
+    EXPECT_EQ(read().value_or(Stranger::Frame()).target, 7u);
+    EXPECT_EQ(countHits(), 3001u);
+}
+
 TEST_F(QMBINConnectionManagerTest, AdmitsOnlyPlayersOfTheGame) {
     const uint16_t port = CreateHost();
     Stranger member = Join(port, 6);
@@ -288,15 +329,27 @@ TEST_F(QMBINConnectionManagerTest, KnowsWhoComesBack) {
     // Another device, and one behind the same router while the user is there.
     Stranger other = Join(port, 7, 6, 2);
     Stranger neighbour = Join(port, 8, 6);
-    // A server knows this one.
+    // A server knows this one, who has nothing to say but is there.
     Stranger known = Join(port, 100, 100);
+    Stranger claimant(port);
+    claimant.Send(QMBINFrame::kSystem, 100, QMBINFrame::kConnect, ToBytes(77u));
+    Expect(known, QMBINFrame::kPing, 100);
+    known.Send(QMBINFrame::kSystem, 100, QMBINFrame::kPong);
+    Expect(claimant, QMBINFrame::kConnect, 9);
     m_talker = nullptr;
     first.reset();
     RunUntil([&, end = std::chrono::steady_clock::now() + std::chrono::seconds(1)] {
         return std::chrono::steady_clock::now() > end;
     });
     EXPECT_TRUE(m_game->GetPlayer(6));
-    Stranger again = Join(port, 6, 6);
+    // Nothing is lost meanwhile.
+    known.Send(QMBINFrame::kUserMessage, 100, 6, MakeEvent("onHit", 6));
+    known.Send(QMBINFrame::kSystem, 100, QMBINFrame::kPing);
+    Expect(known, QMBINFrame::kPong, 100);
+    Stranger again(port);
+    again.Send(QMBINFrame::kSystem, 6, QMBINFrame::kConnect, ToBytes(77u));
+    EXPECT_EQ(ExpectEvent(again, 6), 100);
+    Expect(again, QMBINFrame::kConnect, 6);
     again.Send(QMBINFrame::kUserMessage, 6, 100, MakeEvent("onHit", 100));
     EXPECT_EQ(ExpectEvent(known, 100), 6);
 }
@@ -405,6 +458,80 @@ TEST_F(QMBINConnectionManagerTest, DropsWhoTakesNothing) {
     // Who wakes up sees that the link is gone, and may come back.
     EXPECT_TRUE(RunUntil([&] { return sleeper.IsClosed(); }));
     Join(port, 7, 7);
+}
+
+TEST_F(QMBINConnectionManagerTest, LeavesRoomForOtherDevices) {
+    const uint16_t port = CreateHost();
+    std::vector<Stranger> crowd;
+    for (int i = 0; i < QMBINSockets::kMostLinksOfOneAddress; ++i) crowd.emplace_back(port);
+    Stranger tooMany(port);
+    EXPECT_TRUE(RunUntil([&] { return tooMany.IsClosed(); }));
+    EXPECT_FALSE(crowd.back().IsClosed());
+    Join(port, 6, 0, 2);
+}
+
+/// Of those who take nothing, many fill the memory together.
+TEST(QMBINLinkTest, SharesTheMemory) {
+    NetworkWorker worker;
+    QMBINLink::Shared shared{worker};
+    const Bytes payload(1'000'000);
+    std::vector<std::unique_ptr<QMBINLink>> links;
+    const auto add = [&](uint32_t size) {
+        links.push_back(std::make_unique<QMBINLink>(shared, "nobody", 1));
+        links.back()->Send({QMBINFrame::kSystem, 0, 0, std::span(payload).first(size)});
+        links.back()->Flush();
+        pollfd socket;
+        links.back()->Prepare(socket);
+        return links.back()->GetState() != QMBINLink::kClosed;
+    };
+    int count = 0;
+    while (count < 100 && add(1'000'000)) ++count;
+    EXPECT_EQ(count, int(QMBINLink::kMostOutputOfAll / 1'000'000));
+    EXPECT_LE(shared.unsentSize, QMBINLink::kMostOutputOfAll);
+    EXPECT_TRUE(add(100'000));
+    links.clear();
+    EXPECT_EQ(shared.unsentSize, 0u);
+}
+
+TEST(QMBINLinkTest, GoesOnWhereALostOneEnded) {
+    int former[2], next[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, former) + socketpair(AF_UNIX, SOCK_STREAM, 0, next), 0);
+    NetworkWorker worker;
+    QMBINLink::Shared shared{worker};
+    std::vector<uint32_t> heard, expected;
+    const auto listen = [&](QMBINLink& link, Stranger& peer) {
+        pollfd socket;
+        if (link.Prepare(socket)) link.Process({socket.fd, socket.events, POLLOUT});
+        while (const std::optional<Stranger::Frame> frame = peer.Read()) heard.push_back(frame->sender);
+    };
+
+    QMBINLink lost(shared, former[0], 0);
+    // Not all of it fits into the socket.
+    const Bytes payload(50'000);
+    for (uint32_t i = 0; i < 50; ++i) {
+        lost.Send({QMBINFrame::kUserMessage, i, 0, payload});
+        lost.Flush();
+        expected.push_back(i);
+    }
+    {
+        Stranger peer(former[1]);
+        listen(lost, peer);
+        EXPECT_GT(heard.size(), 0u);
+        EXPECT_LT(heard.size(), 50u);
+    }
+    lost.Process({former[0], POLLIN, POLLIN});
+    ASSERT_EQ(lost.GetState(), QMBINLink::kClosed);
+    lost.Send({QMBINFrame::kVoice, 1000, 0, payload});
+    lost.Send({QMBINFrame::kUserMessage, 50, 0, payload});
+    expected.push_back(50);
+
+    QMBINLink link(shared, next[0], 0);
+    link.TakeOver(lost);
+    link.Flush();
+    Stranger peer(next[1]);
+    for (int i = 0; i < 100; ++i) listen(link, peer);
+    EXPECT_EQ(heard, expected);
+    EXPECT_EQ(shared.unsentSize, 0u);
 }
 
 TEST_F(QMBINVoiceTest, CarriesVoices) {
@@ -518,9 +645,21 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
     Expect(server, QMBINFrame::kVoiceTargets, 20);
 
     // A lost link comes back, and with it the user and the session. Others have left meanwhile.
+    Testing::LogCapture log;
     { const Stranger lost = std::move(server); }
+    EXPECT_TRUE(RunUntil([&] {
+        return std::ranges::any_of(log.Take(), [](const Testing::LogCapture::Line& line) {
+            return line.second.find("No connection") != std::string::npos;
+        });
+    }));
+    m_game->GetMessageManager()->PushMessageArgument("onHit");
+    m_game->GetMessageManager()->SendAIMessage(infos.currentServer, "Main");
     Stranger again = accept();
     Expect(again, QMBINFrame::kConnect, 20);
+    std::optional<Stranger::Frame> event;
+    ASSERT_TRUE(RunUntil([&] { return (event = again.Read()) && event->IsMessage(); }));
+    EXPECT_EQ(event->target, 0u);
+    EXPECT_EQ(event->content, MakeEvent("onHit", 0));
     Expect(again, QMBINFrame::kJoin, 20);
     EXPECT_TRUE(m_game->GetPlayer(0) && m_game->GetPlayer(3));
     again.Send(QMBINFrame::kSystem, 20, QMBINFrame::kConnect, listSessions({{"Day", 3}}));
@@ -537,8 +676,13 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
     EXPECT_TRUE(RunUntil([&] { return m_trace.find("onHit") != std::string::npos; }));
     EXPECT_EQ(m_trace.find("onSay"), std::string::npos);
 
-    again.Send(QMBINFrame::kSystem, 20, QMBINFrame::kDisconnect);
+    // Nobody looks for a server that has said goodbye.
+    {
+        const Stranger quitting = std::move(again);
+        quitting.Send(QMBINFrame::kSystem, 20, QMBINFrame::kDisconnect);
+    }
     EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 0; }));
+    EXPECT_LT(::accept(listener, nullptr, nullptr), 0);
     EXPECT_FALSE(m_game->GetPlayer(0));
     close(listener);
 
@@ -547,6 +691,18 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
     infos.currentServerStatus = 1;
     RunFrame();
     EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 0; }));
+}
+
+TEST_F(QMBINConnectionManagerTest, DoesNotWaitForAnAddressWithoutAHost) {
+    NetworkInfos& infos = GetInfos();
+    for (const char* name : {":5", "", ":", "127.0.0.1:0", "127.0.0.1:65535"}) {
+        infos.currentServer = Crc32::Compute(name);
+        infos.servers.Add(infos.currentServer, {name, {}, 0, {}});
+        infos.currentServerStatus = 1;
+        RunFrame();
+        EXPECT_EQ(infos.currentServerStatus, 0u) << name;
+        EXPECT_EQ(infos.currentServer, 0u) << name;
+    }
 }
 
 TEST_F(QMBINConnectionManagerTest, EndsASearchThatCanFindNobody) {
@@ -563,9 +719,9 @@ TEST(LANSearchTest, AsksTheNeighbours) {
     EXPECT_EQ(neighbours[126], 0xC0A80180);
     EXPECT_EQ(neighbours.back(), 0xC0A801F6);
     for (const LANSearch::Address address : {0x08080808u, 0xAC0F0001u, 0xAC200001u, 0xC0A90001u})
-        EXPECT_TRUE(LANSearch::GetNeighbours(address).empty());
-    EXPECT_FALSE(LANSearch::GetNeighbours(0xAC1F0001).empty());
-    EXPECT_FALSE(LANSearch::GetNeighbours(0x0A000001).empty());
+        EXPECT_FALSE(NetworkManager::IsPrivate(address));
+    for (const LANSearch::Address address : {0xC0A80114u, 0xAC1F0001u, 0x0A000001u})
+        EXPECT_TRUE(NetworkManager::IsPrivate(address));
 }
 
 TEST_F(QMBINConnectionManagerTest, IsFoundInTheNetwork) {

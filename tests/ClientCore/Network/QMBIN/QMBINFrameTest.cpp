@@ -86,10 +86,12 @@ TEST(QMBINFrameTest, TakesOneEventForUsersAsAMessage) {
         {QMBINFrame::kUserMessage, MakeRecord(17, 65535), true},
         {QMBINFrame::kSceneMessage, MakeRecord(34, 20), true},
         {QMBINFrame::kSessionMessage, MakeRecord(34, 20), true},
+        {QMBINFrame::kSceneMessage, MakeRecord(17, 20), true},
+        {QMBINFrame::kSessionMessage, MakeRecord(17, 20), true},
         // It would set a variable.
         {QMBINFrame::kUserMessage, MakeRecord(20, 20), false},
         {QMBINFrame::kUserMessage, MakeRecord(34, 20), false},
-        {QMBINFrame::kSceneMessage, MakeRecord(17, 20), false},
+        {QMBINFrame::kSceneMessage, MakeRecord(20, 20), false},
         // It would swallow what follows, or be swallowed.
         {QMBINFrame::kUserMessage, MakeRecord(17, 20, 1), false},
         {QMBINFrame::kUserMessage, MakeRecord(17, 20, -1), false},
