@@ -41,8 +41,8 @@ void TellTrouble(int, const char* text, void*) {
     if (EngineCore::Log::IsTrouble()) std::fprintf(stderr, "corvane: %s\n", text);
 }
 
+/// `TellTrouble` has told why.
 int EndWithError() {
-    std::fprintf(stderr, "corvane: %s\n", VRNClient_GetError());
     VRNClient_Shutdown();
     return 1;
 }

@@ -52,7 +52,8 @@ PakFile::~PakFile() {
 bool PakFile::LoadPakFile(const String& path, String& gameName, const String& extension, uint32_t offset) {
     const char* fault = Open(path, offset, extension, gameName);
     if (!fault) return true;
-    Log::WarningF(Log::kLoadSave, "Could not open pack '%s': %s", path.GetText(), fault);
+    // What that means is said by whoever needs the pack.
+    Log::MessageF(Log::kLoadSave, "Could not open pack '%s': %s", path.GetText(), fault);
     return false;
 }
 

@@ -24,10 +24,10 @@ std::unique_ptr<SNDSource> SNDMusic::CreateSource() const {
 
 bool SNDMusic::Load() {
     File file;
+    if (SNDDevice* device = SNDDevice::GetInstance()) device->FinishRecording(GetName());
+    if (!OpenForLoad(file, true)) return false;
     // Without a sound card it stays silent.
     if (!SNDDevice::IsAvailable()) return true;
-    SNDDevice::GetInstance()->FinishRecording(GetName());
-    if (!OpenForLoad(file, true)) return false;
     const auto content = std::make_shared<Buffer>();
     content->Swap(file.GetStream());
     // Whoever plays it again wants the new one.

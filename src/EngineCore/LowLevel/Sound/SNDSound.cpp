@@ -22,9 +22,9 @@ std::unique_ptr<SNDSource> SNDSound::CreateSource() const {
 
 bool SNDSound::Load() {
     File file;
+    if (!OpenForLoad(file, true)) return false;
     // Without a sound card it stays silent.
     if (!SNDDevice::IsAvailable()) return true;
-    if (!OpenForLoad(file, true)) return false;
     // A longer one is a music: that is decoded while it plays.
     constexpr uint32_t kBigSize = 102400;
     if (file.GetSize() > kBigSize) {
