@@ -41,10 +41,17 @@ void TellTrouble(int, const char* text, void*) {
     if (EngineCore::Log::IsTrouble()) std::fprintf(stderr, "corvane: %s\n", text);
 }
 
-/// `TellTrouble` has told why.
-int EndWithError() {
+int End() {
+    // The log has told why, if there is an error.
+    const int result = VRNClient_GetError() ? 1 : 0;
+    // A sound device that stands still would keep the program for ever. By then, all is saved, even a long
+    // recording.
+    std::thread([result] {
+        std::this_thread::sleep_for(std::chrono::seconds(30));
+        std::_Exit(result);
+    }).detach();
     VRNClient_Shutdown();
-    return 1;
+    return result;
 }
 
 }  // namespace
@@ -71,7 +78,7 @@ int main(int argc, char** argv) {
     VRNClient_SetLogCallback(TellTrouble, nullptr);
     VRNClient_Init(dataFolder.c_str());
     const std::string title = std::filesystem::path(argv[0]).filename();
-    if (!VRNClient_OpenWindow(title.c_str(), 1280, 720)) return EndWithError();
+    if (!VRNClient_OpenWindow(title.c_str(), 1280, 720)) return End();
     VRNClient_SetFullscreen(false);
     VRNClient_SetClientType(VRNCLIENT_TYPE_STANDALONE);
     VRNClient_SetOpenURLCallback([](const char* url, const char*, void*) { Host::OpenURL(url); }, nullptr);
@@ -88,7 +95,5 @@ int main(int argc, char** argv) {
         if (!isBusy) std::this_thread::sleep_for(pause);
         pause = isBusy ? kShortest : std::min(pause + kStep, kLongest);
     }
-    if (VRNClient_GetError()) return EndWithError();
-    VRNClient_Shutdown();
-    return 0;
+    return End();
 }

@@ -1,5 +1,8 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
@@ -135,6 +138,22 @@ TEST_F(MainTest, EndsThoughAScriptDoesNot) {
                       "' && break; sleep 0.1; done; for i in $(seq 100); do kill $! || break; sleep 0.1; "
                       "done 2>/dev/null; kill -9 $! 2>/dev/null;"),
               128 + SIGTERM);
+}
+
+TEST_F(MainTest, EndsThoughTheSoundDeviceStandsStill) {
+    // Nobody reads what it plays, and the pipe is soon full.
+    const std::string pipe = m_folder / "pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const int reader = open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
+    const std::string driver = std::getenv("SDL_AUDIODRIVER") ? std::getenv("SDL_AUDIODRIVER") : "dummy";
+    setenv("SDL_AUDIODRIVER", "disk", true);
+    setenv("SDL_DISKAUDIOFILE", pipe.c_str(), true);
+    setenv("SDL_DISKAUDIODELAY", "0", true);
+    EXPECT_EQ(Play(CORVANE_PROGRAM, std::string("'") + CORVANE_SAMPLE_PACK + "'"), 0);
+    unsetenv("SDL_DISKAUDIOFILE");
+    unsetenv("SDL_DISKAUDIODELAY");
+    setenv("SDL_AUDIODRIVER", driver.c_str(), true);
+    close(reader);
 }
 
 TEST_F(MainTest, PlaysThePackBesideIt) {

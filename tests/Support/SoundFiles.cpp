@@ -1,8 +1,11 @@
 #include "tests/Support/SoundFiles.h"
 
+#include <ogg/ogg.h>
+
 #include <cmath>
 #include <cstdint>
 #include <numbers>
+#include <numeric>
 #include <vector>
 
 #include "EngineCore/LowLevel/Sound/OGGEncoder.h"
@@ -41,6 +44,16 @@ std::string MakeOgg(const Wave& wave, int frequency, int channels, double second
     const EngineCore::Buffer file = EngineCore::OGGEncoder::Encode(
         samples.data(), uint32_t(frequency * seconds), uint32_t(channels), uint32_t(frequency), 0.6f);
     return {reinterpret_cast<const char*>(file.GetData()), file.GetSize()};
+}
+
+void UpdateCheckSums(std::string& file) {
+    for (size_t start = 0; start < file.size();) {
+        auto* header = reinterpret_cast<uint8_t*>(file.data()) + start;
+        const long headerSize = 27 + header[26], size = std::accumulate(header + 27, header + headerSize, 0L);
+        ogg_page page = {header, headerSize, header + headerSize, size};
+        ogg_page_checksum_set(&page);
+        start += size_t(headerSize + size);
+    }
 }
 
 }  // namespace Corvane::Testing

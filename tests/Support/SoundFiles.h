@@ -10,6 +10,9 @@ using Wave = std::function<double(double time)>;
 std::string MakeWav(const Wave& wave, int frequency = 22050, int channels = 1, double seconds = 1);
 std::string MakeOgg(const Wave& wave, int frequency = 22050, int channels = 1, double seconds = 1);
 
+/// For an Ogg file that was changed, so that it counts as whole.
+void UpdateCheckSums(std::string& file);
+
 /// A sine at half of the full loudness.
 Wave Tone(double pitch);
 

@@ -19,7 +19,7 @@ void ObjectEditionData::Copy(const ObjectEditionData& other) {
 void ObjectEditionData::Save(File& file) const {
     constexpr uint8_t kVersion = 3, kShapeVersion = 3;
     const uint8_t levelCount = uint8_t(std::min(shape.levelsOfDetail.GetCount(), 255u));
-    file << kVersion << flags << name << kShapeVersion << levelCount;
+    file << kVersion << flags << m_name << kShapeVersion << levelCount;
     file.WriteBuffer(shape.levelsOfDetail.GetData(), sizeof(Shape::LODInfo), levelCount);
     file << shape.flags << shape.customLightmapWidth << shape.customLightmapHeight;
 }
@@ -27,7 +27,7 @@ void ObjectEditionData::Save(File& file) const {
 void ObjectEditionData::Load(File& file) {
     uint8_t version, shapeVersion = 0, levelCount;
     file >> version >> flags;
-    if (version >= 2) file >> name;
+    if (version >= 2) file >> m_name;
     if (version >= 3) file >> shapeVersion;
     if (shapeVersion >= 2) {
         file >> levelCount;

@@ -4,6 +4,8 @@
 
 namespace Corvane::EngineCore {
 
+class Object;
+
 /// What the editor keeps for an object. The player has none.
 struct ObjectEditionData : Allocated<Memory::kGeneral> {
     /// The steps that the editor's tools may take with the object.
@@ -43,14 +45,19 @@ struct ObjectEditionData : Allocated<Memory::kGeneral> {
     uint16_t toolConstraints = kEveryStep;
     uint16_t layer = kNoLayer;
     uint32_t flags = 0;
-    String name = "Unknown";
     Shape shape;
 
+    /// `Object::SetName` changes it.
+    const String& GetName() const { return m_name; }
     /// A copy is not imported. Whether it is selected, and its layer, are matters of its own scene.
     void Copy(const ObjectEditionData& other);
     /// The tool constraints and the layer are not stored.
     void Save(File& file) const;
     void Load(File& file);
+
+private:
+    friend Object;  // which tells its scene
+    String m_name = "Unknown";
 };
 
 }  // namespace Corvane::EngineCore

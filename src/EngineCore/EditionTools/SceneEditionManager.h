@@ -83,6 +83,7 @@ public:
 
     struct Layer {
         enum Flags : uint32_t { kHidden = 0x1, kFrozen = 0x2 };
+        uint32_t id;  ///< stays the same while others come and go
         String name;
         GFXColor color;
         uint32_t flags = 0;
@@ -367,7 +368,7 @@ private:
         struct Part {
             Ref<Object> object;
             String tag;
-            uint16_t layer;
+            uint32_t layerID;  ///< `kNone` without a layer
             uint32_t placeInLayer;
         };
         std::vector<Part> parts;
@@ -419,6 +420,8 @@ private:
     Selection m_faces;
 
     std::vector<Layer> m_layers;
+    uint32_t m_nextLayerID = 0;
+    std::vector<uint32_t> m_removedLayerIDs;
     uint16_t m_defaultLayer = 0;
 
     ToolMode m_toolMode = kNoTool;

@@ -58,9 +58,13 @@ bool SceneEditionManager::AddLayer(uint16_t& layer) {
     constexpr uint32_t kColors[] = {0x575757FF, 0x57CC57FF, 0x5757CCFF, 0x575700FF};
     const GFXColor color(kColors[layer % 4]);
     const int round = layer / 4;
-    m_layers.emplace_back().color =
-        GFXColor::FromBytes(color.GetRed(), uint8_t(color.GetGreen() + 0x23 * round),
-                            uint8_t(color.GetBlue() + 0x33 * round), 255);
+    Layer& added = m_layers.emplace_back();
+    added.color = GFXColor::FromBytes(color.GetRed(), uint8_t(color.GetGreen() + 0x23 * round),
+                                      uint8_t(color.GetBlue() + 0x33 * round), 255);
+    // Whoever undoes the removal of a layer adds one: deleted objects then come back into it.
+    if (m_removedLayerIDs.empty()) m_removedLayerIDs.push_back(m_nextLayerID++);
+    added.id = m_removedLayerIDs.back();
+    m_removedLayerIDs.pop_back();
     return true;
 }
 
@@ -70,13 +74,7 @@ void SceneEditionManager::RemoveLayer(uint16_t layer) {
         m_layers[m_defaultLayer].objects.Add(object);
         object->GetEditionData()->layer = m_defaultLayer;
     }
-    // Deleted objects, too, come back to the default layer.
-    for (DeletedObject& deleted : m_deletedObjects) {
-        for (DeletedObject::Part& part : deleted.parts) {
-            if (part.layer == layer) part.layer = m_defaultLayer;
-            if (part.layer > layer && part.layer != ObjectEditionData::kNoLayer) --part.layer;
-        }
-    }
+    m_removedLayerIDs.push_back(m_layers[layer].id);
     m_layers.erase(m_layers.begin() + layer);
     if (m_defaultLayer > layer) --m_defaultLayer;
     for (uint16_t i = layer; i < GetLayerCount(); ++i) RecordLayer(i);
@@ -92,10 +90,6 @@ void SceneEditionManager::SwapLayers(uint16_t a, uint16_t b) {
     std::swap(m_layers[a], m_layers[b]);
     RecordLayer(a);
     RecordLayer(b);
-    for (DeletedObject& deleted : m_deletedObjects) {
-        for (DeletedObject::Part& part : deleted.parts)
-            part.layer = part.layer == a ? b : part.layer == b ? a : part.layer;
-    }
 }
 
 void SceneEditionManager::RecordLayer(uint16_t layer) {

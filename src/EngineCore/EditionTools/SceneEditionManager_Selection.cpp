@@ -187,9 +187,9 @@ bool SceneEditionManager::SetObjectAsToBeDeleted(Object* object) {
 }
 
 void SceneEditionManager::RememberParts(Object* object, std::vector<DeletedObject::Part>& parts) {
-    const uint16_t layer = GetObjectLayer(object);
-    const uint32_t place = GetLayer(layer) ? GetLayer(layer)->objects.Search(object) : kNone;
-    parts.push_back({object, GetScene()->GetTagOfObject(object), layer, place});
+    const Layer* layer = GetLayer(GetObjectLayer(object));
+    parts.push_back({object, GetScene()->GetTagOfObject(object), layer ? layer->id : kNone,
+                     layer ? layer->objects.Search(object) : kNone});
     SetObjectLayer(object, ObjectEditionData::kNoLayer);
     if (!object->HasType(Object::kTypeGroup)) return;
     for (Object* member : object->GetGroupAttributes()->GetSubObjects()) {
@@ -220,7 +220,15 @@ Object* SceneEditionManager::RestoreLastToBeDeletedObject() {
     // The last one was the first to leave its layer's list to the others.
     for (auto part = deleted.parts.rbegin(); part != deleted.parts.rend(); ++part) {
         if (!IsOfScene(part->object)) continue;
-        MoveToLayer(part->object, part->layer, part->placeInLayer);
+        const auto layer = std::find_if(m_layers.begin(), m_layers.end(), [&](const Layer& candidate) {
+            return candidate.id == part->layerID;
+        });
+        if (part->layerID == kNone)
+            MoveToLayer(part->object, ObjectEditionData::kNoLayer, kNone);
+        else if (layer == m_layers.end())
+            MoveToLayer(part->object, m_defaultLayer, kNone);
+        else
+            MoveToLayer(part->object, uint16_t(layer - m_layers.begin()), part->placeInLayer);
         if (!part->tag.IsEmpty()) scene->AddObjectTag(part->tag, part->object->GetID());
     }
     object->Update(true);

@@ -173,7 +173,7 @@ protected:
         m_edition->ClearObjectSelection(false);
         for (const Object* source : m_edition->GetCopyBuffer()) {
             Object* copy = m_scene->CreateObject(source);
-            copy->GetEditionData()->name = m_scene->GenerateValidObjectName(source->GetName());
+            copy->SetName(m_scene->GenerateValidObjectName(source->GetName()));
             copy->GetTransform().Translate(step, Space::kGlobal);
             m_edition->SelectObject(copy, true);
             m_undo.push_back([=, this] { m_scene->RemoveObject(copy, true); });

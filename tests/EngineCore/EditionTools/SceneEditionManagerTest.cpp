@@ -282,6 +282,25 @@ TEST_F(SceneEditionManagerTest, BringsBackObjectsIntoAChangedScene) {
     EXPECT_EQ(m_edition.GetObjectLayer(lost), 0);
 }
 
+TEST_F(SceneEditionManagerTest, BringsBackObjectsIntoRestoredLayers) {
+    Object *a = Add(), *b = Add(), *c = Add();
+    uint16_t second, third, added;
+    m_edition.AddLayer(second);
+    m_edition.AddLayer(third);
+    for (Object* object : {a, b}) m_edition.SetObjectLayer(object, second);
+    m_edition.SetObjectLayer(c, third);
+    for (Object* object : {a, c}) m_edition.SetObjectAsToBeDeleted(object);
+    m_edition.RemoveLayer(second);
+    // The editor undoes it all.
+    m_edition.AddLayer(added);
+    m_edition.SwapLayers(second, added);
+    m_edition.SetObjectLayer(b, second);
+    m_edition.RestoreLastToBeDeletedObject();
+    m_edition.RestoreLastToBeDeletedObject();
+    EXPECT_THAT(GetObjectsOfLayer(second), ElementsAre(a->GetID(), b->GetID()));
+    EXPECT_THAT(GetObjectsOfLayer(third), ElementsAre(c->GetID()));
+}
+
 TEST_F(SceneEditionManagerTest, ShowsObjectsByTheirKind) {
     Object *group = Add(Object::kTypeGroup), *light = AddTo(group, Object::kTypeLight), *dummy = Add();
     for (Object* object : {group, light, dummy}) object->SetStatus(Object::kStatusVisible, true);

@@ -2,6 +2,7 @@
 
 #include <ode/ode.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "EngineCore/LowLevel/Core/Box.h"
@@ -39,6 +40,21 @@ inline Box GetBounds(dGeomID geom) {
     dReal bounds[6];
     dGeomGetAABB(geom, bounds);
     return ToBox(bounds);
+}
+
+/// That of the largest ball around its centre that a body's shape holds.
+inline float GetInnerRadius(dGeomID geom) {
+    dVector3 size = {};
+    switch (dGeomGetClass(geom)) {
+        case dBoxClass:
+            dGeomBoxGetLengths(geom, size);
+            return float(std::min({size[0], size[1], size[2]}) / 2);
+        case dCapsuleClass:
+            dGeomCapsuleGetParams(geom, &size[0], &size[1]);
+            return float(size[0]);
+        default:
+            return float(dGeomSphereGetRadius(geom));
+    }
 }
 
 /// The library's quaternions begin with w, and lead from a node to the outside.

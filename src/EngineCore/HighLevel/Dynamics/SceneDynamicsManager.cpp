@@ -205,6 +205,7 @@ void SceneDynamicsManager::Step() {
     dWorldQuickStep(m_world, m_timeStep);
     dJointGroupEmpty(m_contactGroup);
     for (DYNController* controller : m_controllers) controller->StepAfterODE(m_timeStep);
+    for (DYNController* controller : m_awakeControllers) StopAtStaticGeoms(controller);
 }
 
 void SceneDynamicsManager::WakeBodies(const Box& region) {
@@ -277,8 +278,7 @@ void SceneDynamicsManager::CollideWithStaticGeoms(DYNController* controller) {
         for (const dGeomID ground : m_ground.GetGeomsIn(bounds))
             Collide({{geom, ground}, {controller, nullptr}});
         m_staticGeoms.ForEachIn(bounds, [&](const StaticGeom& obstacle) {
-            const bool isOwn = obstacle.GetObject() == controller->GetObject();
-            if (!isOwn && dGeomIsEnabled(obstacle.GetGeom()))
+            if (obstacle.Stops(controller->GetObject()))
                 Collide({{geom, obstacle.GetGeom()}, {controller, nullptr}});
             return true;
         });
@@ -324,6 +324,33 @@ bool SceneDynamicsManager::Collide(const Pair& pair) {
         if (second) second->AddContact(contact);
     }
     return true;
+}
+
+void SceneDynamicsManager::StopAtStaticGeoms(DYNController* controller) {
+    const DYNController::Place& previous = controller->m_previous;
+    DYNController::Place& next = controller->m_next;
+    if (!controller->CanWakeUp() || dBodyIsKinematic(controller->m_body)) return;
+    for (dGeomID geom = dBodyGetFirstGeom(controller->m_body); geom; geom = dBodyGetNextGeom(geom)) {
+        if (!dGeomIsEnabled(geom)) continue;
+        const Vector3 place = ODE::ToVector3(dGeomGetPosition(geom));
+        const Vector3 offset = next.rotation.TransformVector(place - next.position);
+        const Ray3 way = {previous.position + previous.rotation.GetConjugate().TransformVector(offset),
+                          place};
+        // Whoever touched nothing and has gone no farther than this still touches what it has met. Sleepers
+        // may lie a little deep.
+        const float radius = ODE::GetInnerRadius(geom);
+        if (controller->m_contacts.IsEmpty() && way.GetLength() < radius / 2) continue;
+        RayHit ground, obstacle;
+        const bool isOnGround = LaunchRayOnTerrainStaticGeom(way, ground);
+        const bool isOnObstacle = m_staticGeoms.LaunchRay(way, {.body = controller->GetObject()}, obstacle);
+        if (!isOnGround && !isOnObstacle) continue;
+        const RayHit& hit =
+            !isOnGround || (isOnObstacle && obstacle.distance < ground.distance) ? obstacle : ground;
+        // Deep enough to touch it.
+        const float depth = std::min(radius / 2, 0.001f);
+        next.position += hit.point + hit.normal * (radius - depth) - place;
+        dBodySetPosition(controller->m_body, next.position.x, next.position.y, next.position.z);
+    }
 }
 
 void SceneDynamicsManager::PrintODEConfiguration() {

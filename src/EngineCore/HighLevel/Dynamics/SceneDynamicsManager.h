@@ -85,6 +85,8 @@ private:
     void CollideWithStaticGeoms(DYNController* controller);
     /// Tells whether they touch.
     bool Collide(const Pair& pair);
+    /// Puts a body that has gone through a surface back on it. The next step then collides them.
+    void StopAtStaticGeoms(DYNController* controller);
 
     const Library m_library;
     float m_accumulator = 0;  ///< the time that is still to be stepped

@@ -1,5 +1,6 @@
 #include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 
+#include "EngineCore/HighLevel/Dynamics/DYNController.h"
 #include "EngineCore/HighLevel/Dynamics/ODE.h"
 #include "EngineCore/HighLevel/Object/Object.h"
 #include "EngineCore/HighLevel/Object/ObjectColliderAttributes.h"
@@ -85,11 +86,37 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
     StaticGeom* geom = m_staticGeoms.Get(id);
     if (!geom) return;
     const Transform& transform = geom->GetObject()->GetTransform();
-    if (!geom->Place(transform.GetTranslation(Space::kGlobal), transform.GetRotation(Space::kGlobal))) return;
+    const Vector3 oldPlace = ODE::ToVector3(dGeomGetPosition(geom->GetGeom()));
+    dQuaternion oldTurn;
+    dGeomGetQuaternion(geom->GetGeom(), oldTurn);
+    const Vector3 place = transform.GetTranslation(Space::kGlobal);
+    const Quaternion rotation = transform.GetRotation(Space::kGlobal),
+                     oldRotation = ODE::ToQuaternion(oldTurn);
+    if (!geom->Place(place, rotation)) return;
     // Lifts take sleepers along, and leave others without a floor.
-    WakeBodies(m_staticGeoms.GetBox(id));
+    Box region = m_staticGeoms.GetBox(id);
+    WakeBodies(region);
     m_staticGeoms.UpdateBox(id);
     WakeBodies(m_staticGeoms.GetBox(id));
+
+    // What is farther away at once was placed there, and has passed by nobody.
+    constexpr float kLongestStep = 0.5f;
+    if (place.DistTo(oldPlace) > kLongestStep) return;
+    region.Extend(m_staticGeoms.GetBox(id));
+    for (const Object* object : GetScene()->GetControllerObjectList(Object::kStatusDYNController)) {
+        DYNController* controller = object->GetDYNController();
+        const DYNController::Place& next = controller->m_next;
+        if (!controller->CanWakeUp() || !region.Contains(next.position)) continue;
+        // As the ground sees it, the body has come from here.
+        const Vector3 start = place + rotation.GetConjugate().TransformVector(
+                                          oldRotation.TransformVector(next.position - oldPlace));
+        RayHit hit;
+        const bool isMet = m_staticGeoms.LaunchRay({start, next.position}, {.body = object}, hit);
+        if (!isMet || hit.object != geom->GetObject()) continue;
+        const DYNController::Place previous = std::exchange(controller->m_previous, {start, next.rotation});
+        StopAtStaticGeoms(controller);
+        controller->m_previous = previous;
+    }
 }
 
 void SceneDynamicsManager::EnableStaticGeom(uint32_t id, bool enable) {

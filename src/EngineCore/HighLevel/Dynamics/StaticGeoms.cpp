@@ -24,6 +24,10 @@ StaticGeom::~StaticGeom() {
     dGeomTriMeshDataDestroy(m_data);
 }
 
+bool StaticGeom::Stops(const Object* body) const {
+    return body != m_object && dGeomIsEnabled(m_geom);
+}
+
 uint8_t StaticGeom::GetSurfaceID() const {
     const ObjectShapeAttributes* shape = m_object ? m_object->GetShapeAttributes() : nullptr;
     const GFXMeshInstance* mesh = shape ? shape->GetMeshInstance() : nullptr;
@@ -87,12 +91,14 @@ bool StaticGeoms::LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hi
     dGeomRaySet(m_ray, ray.origin.x, ray.origin.y, ray.origin.z, direction.x, direction.y, direction.z);
     dGeomRaySetClosestHit(m_ray, filter.nearest);
     dGeomRaySetFirstContact(m_ray, !filter.nearest);
+    dGeomRaySetBackfaceCull(m_ray, filter.body != nullptr);
 
     const StaticGeom* found = nullptr;
     dContactGeom contact = {};
     ForEachIn({Vector3::Min(ray.origin, ray.end), Vector3::Max(ray.origin, ray.end)},
               [&](const StaticGeom& geom) {
                   if (filter.surfaceID >= 0 && geom.GetSurfaceID() != filter.surfaceID) return true;
+                  if (filter.body && !geom.Stops(filter.body)) return true;
                   // What lies behind the nearest hit so far is out of reach.
                   dGeomRaySetLength(m_ray, distance);
                   dContactGeom next;

@@ -30,6 +30,8 @@ public:
     Object* GetObject() const { return m_object; }
     uint32_t GetIndex() const { return m_index; }
     dxGeom* GetGeom() const { return m_geom; }
+    /// Whether the body of an object collides with it.
+    bool Stops(const Object* body) const;
     /// That of the material there.
     uint8_t GetSurfaceID() const;
     /// False when it is there already, or can't be.
@@ -63,6 +65,8 @@ public:
     struct RayFilter {
         int surfaceID = -1;   ///< -1 for any
         bool nearest = true;  ///< or else just any
+        /// Only what stops the body of this object: no shape that is off, none of its own, and no back.
+        const Object* body = nullptr;
     };
 
     StaticGeoms();

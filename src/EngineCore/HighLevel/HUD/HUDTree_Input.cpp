@@ -205,7 +205,7 @@ void HUDTree::Drag() {
 
 void HUDTree::Release(HUDElement* element) {
     HUDElement* captured = std::exchange(m_capturedElement, nullptr);
-    if (!captured && !element) CallAction(defaultOnClickedAction);
+    if (!element) CallAction(defaultOnClickedAction);
     if (!captured || captured != element) return;
     switch (element->GetType()) {
         case HUDElement::kTypeButton:

@@ -85,7 +85,15 @@ ObjectFactory* Object::GetFactory() {
 
 const String& Object::GetName() const {
     static const String kNoName;
-    return m_editionData ? m_editionData->name : kNoName;
+    return m_editionData ? m_editionData->GetName() : kNoName;
+}
+
+void Object::SetName(const String& name) {
+    if (m_editionData) OnRenamed(std::exchange(m_editionData->m_name, name));
+}
+
+void Object::OnRenamed(const String& oldName) {
+    if (m_scene) m_scene->OnObjectRenamed(oldName, GetName());
 }
 
 void Object::CreateAttributes(uint32_t types) {
@@ -219,7 +227,11 @@ bool Object::Copy(const Object& other, bool withModel) {
     m_transform.SetParent(parent, false);
 
     CopyContent(other);
-    if (m_editionData && other.m_editionData) m_editionData->Copy(*other.m_editionData);
+    if (m_editionData && other.m_editionData) {
+        const String oldName = GetName();
+        m_editionData->Copy(*other.m_editionData);
+        OnRenamed(oldName);
+    }
     m_boundingBox = other.m_boundingBox;
     m_boundingSphere = other.m_boundingSphere;
     return true;

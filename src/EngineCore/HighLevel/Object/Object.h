@@ -124,6 +124,7 @@ public:
     void SetID(uint32_t id) { m_id = id; }
     /// The name that the editor knows the object by; empty in the player.
     const String& GetName() const;
+    void SetName(const String& name);
 
     uint32_t GetTypes() const { return m_types; }
     /// Whether the object is of one of the types.
@@ -292,6 +293,7 @@ private:
     }
     void EndIdleness();
     void OnControllerChanged(Status kind);
+    void OnRenamed(const String& oldName);
     void OnTypesChanged();
     bool IsTemplate() const;
     /// What an object has in common with its model.

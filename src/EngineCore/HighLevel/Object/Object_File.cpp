@@ -102,7 +102,11 @@ bool Object::Load(File& file, uint8_t version) {
 
     LoadModel(file);
     if (file.BeginReadSection()) {
-        if (m_editionData && file.GetCurrentSectionSize() > 0) m_editionData->Load(file);
+        if (m_editionData && file.GetCurrentSectionSize() > 0) {
+            const String oldName = GetName();
+            m_editionData->Load(file);
+            OnRenamed(oldName);
+        }
         file.EndReadSection();
     }
     // The links are those that the object has now.

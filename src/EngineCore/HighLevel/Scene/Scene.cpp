@@ -129,6 +129,7 @@ bool Scene::EnterObject(Object* object, uint32_t id) {
     uint32_t index;
     if (m_objects.SearchIndex(id, index) || !m_idleUntil.InsertAt(index, 0)) return false;
     m_objects.Add(id, object);
+    m_names.Add(object->GetName());
     object->SetID(id);
     object->SetScene(this);
     object->GetTransform().MarkDirty();
@@ -151,6 +152,7 @@ bool Scene::RemoveObject(Object* object, bool recursive) {
     if (edition && object->GetEditionData()) edition->OnObjectRemoved(object);
     RemoveTagOfObject(object);
     m_objects.RemoveAt(index);
+    m_names.Remove(object->GetName());
     m_idleUntil.RemoveAt(index);
     if (object->HasType(Object::kTypeGroup)) {
         ObjectGroupAttributes* group = object->GetGroupAttributes();
@@ -172,6 +174,7 @@ void Scene::RemoveAllObjects() {
 
     // Objects that go may take others with them: by now, nobody finds them here any more.
     const IntegerHashTable<Object*> objects = std::move(m_objects);
+    m_names.Clear();
     m_idleUntil.RemoveAll(true);
     ScenePart* edition = GetPart(ScenePart::kEdition);
     for (Object* object : objects.GetValues()) {

@@ -5,6 +5,7 @@
 
 #include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 #include "EngineCore/HighLevel/Object/Object.h"
+#include "EngineCore/HighLevel/Scene/ObjectNames.h"
 #include "EngineCore/HighLevel/Scene/SceneSectorManager.h"
 #include "EngineCore/HighLevel/Scene/SceneSettings.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
@@ -90,6 +91,11 @@ public:
     const Array<Object*>& GetControllerObjectList(Object::Status controller) const;
     /// Called by an object of the scene when its types or controllers have changed.
     void UpdateFastAccessCacheForObject(Object* object);
+    /// Called by an object of the scene when it has got another name.
+    void OnObjectRenamed(const String& oldName, const String& name) {
+        m_names.Remove(oldName);
+        m_names.Add(name);
+    }
     /// Called by an idle object of the scene when the next frame must look at it again.
     void WakeObject(const Object* object);
 
@@ -198,7 +204,7 @@ public:
     // For the editor.
 
     /// A name that no object has yet, such as "Box (4)".
-    String GenerateValidObjectName(const String& base) const;
+    String GenerateValidObjectName(const String& base) const { return m_names.MakeNew(base); }
     void RebuildObjectsNames();
     /// A model of all that lasts in the scene, or null.
     Ref<ObjectModel> CreateObjectModel();
@@ -326,6 +332,7 @@ private:
 
     IntegerHashTable<Object*> m_objects;
     IntegerHashTable<Object*> m_fastAccessCache[kListCount];
+    ObjectNames m_names;
     uint32_t m_nextObjectID = 1;
     Ref<Object> m_activeCamera;
     StringHashTable<Ref<Object>> m_tags;

@@ -87,16 +87,17 @@ bool SceneLightmapManager::AddLightmap(uint32_t objectID, Lightmap lightmap, con
     return m_lightmaps.Add(objectID, lightmap);
 }
 
+bool SceneLightmapManager::IsUsed(uint32_t objectID) const {
+    const GFXMeshInstance* instance = GetMeshInstance(objectID);
+    for (uint32_t i = 0; instance && i < instance->GetMesh()->GetSubsetCount(); ++i) {
+        if (instance->GetLightMapVB(i)) return true;
+    }
+    return false;
+}
+
 void SceneLightmapManager::RemoveUnusedLightmaps() {
-    const auto isUsed = [this](uint32_t objectID) {
-        const GFXMeshInstance* instance = GetMeshInstance(objectID);
-        for (uint32_t i = 0; instance && i < instance->GetMesh()->GetSubsetCount(); ++i) {
-            if (instance->GetLightMapVB(i)) return true;
-        }
-        return false;
-    };
     for (uint32_t i = m_lightmaps.GetCount(); i-- > 0;) {
-        if (!isUsed(m_lightmaps.GetKeyAt(i))) m_lightmaps.RemoveAt(i);
+        if (!IsUsed(m_lightmaps.GetKeyAt(i))) m_lightmaps.RemoveAt(i);
     }
 }
 
@@ -147,12 +148,16 @@ bool SceneLightmapManager::ExportLightmapToFile(uint32_t objectID, const String&
 }
 
 bool SceneLightmapManager::Save(File& file) {
-    RemoveUnusedLightmaps();
-    file << kVersion << m_lightmaps.GetCount();
+    // The others stay here: an editor may bring their objects back.
+    Array<uint32_t> used;
     for (uint32_t i = 0; i < m_lightmaps.GetCount(); ++i) {
-        const Lightmap& lightmap = m_lightmaps.GetValueAt(i);
-        file << m_lightmaps.GetKeyAt(i) << lightmap.format << lightmap.width << lightmap.height
-             << lightmap.GetSize() << lightmap.packedPixels.GetSize();
+        if (IsUsed(m_lightmaps.GetKeyAt(i))) used.Add(m_lightmaps.GetKeyAt(i));
+    }
+    file << kVersion << used.GetCount();
+    for (const uint32_t objectID : used) {
+        const Lightmap& lightmap = *m_lightmaps.Get(objectID);
+        file << objectID << lightmap.format << lightmap.width << lightmap.height << lightmap.GetSize()
+             << lightmap.packedPixels.GetSize();
         file.WriteBuffer(lightmap.packedPixels.GetData(), 1, lightmap.packedPixels.GetSize());
     }
     return true;

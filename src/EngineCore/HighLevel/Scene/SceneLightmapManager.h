@@ -61,6 +61,8 @@ private:
 
     /// Null unless the object can have a light map.
     GFXMeshInstance* GetMeshInstance(uint32_t objectID) const;
+    /// Whether a shape knows where its vertices lie on its light map.
+    bool IsUsed(uint32_t objectID) const;
     bool AddLightmap(uint32_t objectID, Lightmap lightmap, const Buffer& pixels);
     static bool LoadLightmap(File& file, uint8_t version, uint32_t& objectID, Lightmap& lightmap,
                              Buffer& pixels);

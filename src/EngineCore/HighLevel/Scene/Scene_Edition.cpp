@@ -1,8 +1,5 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 
-#include <cstdlib>
-#include <limits>
-
 #include "EngineCore/EditionLevel/ObjectEditionData.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
@@ -22,60 +19,13 @@ void CopyIDs(const Object& from, Object* to) {
         CopyIDs(*members[i], copies[i]);
 }
 
-/// "Box (3)" counts on from "Box".
-String GetStem(const String& name) {
-    const int suffix = name.GetLength() >= 3 ? name.FindLast(" (") : -1;
-    return suffix >= 0 ? name.Left(uint32_t(suffix)) : name;
-}
-
-/// Nobody has counted up to the largest numbers.
-long ParseNumber(const char* text) {
-    const long number = std::strtol(text, nullptr, 10);
-    return number < std::numeric_limits<int>::max() ? number : 0;
-}
-
-String MakeName(const String& stem, long highest) {
-    return String().Format("%s (%ld)", stem.GetText(), highest + 1);
-}
-
 }  // namespace
-
-String Scene::GenerateValidObjectName(const String& base) const {
-    const String stem = GetStem(base);
-    if (stem.IsEmpty()) return "New Object";
-    Array<Object*> others;
-    if (!SearchObjectsWitchNameBeginsWith(Object::kTypeAny, stem, others, true)) return stem;
-
-    long highest = 0;
-    for (const Object* other : others) {
-        const String rest = other->GetName().Mid(stem.GetLength());
-        if (rest.BeginsBy(ConstString(" (")) && rest.EndsBy(ConstString(")")))
-            highest = std::max(highest, ParseNumber(rest.GetText() + 2));
-    }
-    return MakeName(stem, highest);
-}
 
 void Scene::RebuildObjectsNames() {
     for (Object* object : m_objects.GetValues()) {
-        if (object->GetEditionData() && object->GetModel())
-            object->GetEditionData()->name = object->GetModel()->GetName();
+        if (object->GetModel()) object->SetName(object->GetModel()->GetName());
     }
-    // The highest number behind each stem, so that nobody searches all names for each object.
-    StringHashTable<long> highest;
-    for (const Object* object : m_objects.GetValues()) {
-        const String &name = object->GetName(), stem = GetStem(name);
-        highest.AddEmpty(stem);
-        if (stem.GetLength() < name.GetLength() && name.EndsBy(ConstString(")"))) {
-            long& number = *highest.Get(stem);
-            number = std::max(number, ParseNumber(name.GetText() + stem.GetLength() + 2));
-        }
-    }
-    for (Object* object : m_objects.GetValues()) {
-        if (!object->GetEditionData()) continue;
-        String& name = object->GetEditionData()->name;
-        const String stem = GetStem(name);
-        name = stem.IsEmpty() ? "New Object" : MakeName(stem, (*highest.Get(stem))++);
-    }
+    for (Object* object : m_objects.GetValues()) object->SetName(GenerateValidObjectName(object->GetName()));
 }
 
 Ref<ObjectModel> Scene::CreateObjectModel() {

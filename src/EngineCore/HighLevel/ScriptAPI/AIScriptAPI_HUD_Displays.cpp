@@ -35,9 +35,11 @@ std::optional<Only<kType>> ReadArgument(ArgumentType<Only<kType>>, const ScriptC
     return Only<kType>{*component};
 }
 
-/// Whatever the name opens, the old movie goes.
-bool SetMovie(HUDElement& component, Ref<GFXMovie> movie) {
-    component.movie = std::move(movie);
+/// Whatever is opened, the old movie goes before: the same one then begins anew.
+template <typename Open>
+bool SetMovie(HUDElement& component, Open open) {
+    component.movie = nullptr;
+    component.movie = open();
     return component.movie;
 }
 
@@ -53,10 +55,13 @@ constinit const ScriptFunction kHUDDisplayFunctions[] = {
     {"setMovieClip", "bOK", "hComponent, sMovieName",
      [](HUDElement& component, const String& name) {
          const String fullName = EngineServices::GetInstance()->GetPackName() + name;
-         return SetMovie(component, Resource::GetFactory()->Get<GFXMovie>(Resource::kMovie, fullName));
+         return SetMovie(component,
+                         [&] { return Resource::GetFactory()->Get<GFXMovie>(Resource::kMovie, fullName); });
      }},
     {"setMovieExternalClip", "bOK", "hComponent, sMoviePath",
-     [](HUDElement& component, const String& path) { return SetMovie(component, OpenMovieFile(path)); }},
+     [](HUDElement& component, const String& path) {
+         return SetMovie(component, [&] { return OpenMovieFile(path); });
+     }},
     {"setMovieOnStopAction", "", "hComponent, hAction", [] {}, kInternal},
     {"getMovieBufferingProgress", "nProgress", "hComponent",
      CallAs<&GFXMovie::GetBufferingProgress, ByteLevel(const GFXMovie&)>},

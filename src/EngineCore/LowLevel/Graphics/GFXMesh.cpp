@@ -71,20 +71,24 @@ bool GFXMesh::SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits) const
         const float margin = box.GetDiagonal() / 1000;
         box = {box.min - Vector3(margin, margin, margin), box.max + Vector3(margin, margin, margin)};
         float distance;
-        if (!ray.Intersect(box, distance) || !subset.HasTriangles()) continue;
-
-        const VB& vertices = *subset.GetVB();
-        const GFXIndexBuffer* const ib = subset.GetIB();
-        const auto getCorner = [&](uint32_t corner) -> const Vector3& {
-            return vertices.Get<Vector3>(VB::kPosition, ib ? ib->GetIndex(corner) : corner);
-        };
-        const uint32_t triangleCount = (ib ? ib->GetDrawCount() : vertices.GetCount()) / 3;
-        for (uint32_t k = 0; k < triangleCount; ++k) {
-            if (ray.Intersect(getCorner(3 * k), getCorner(3 * k + 1), getCorner(3 * k + 2), distance, true))
-                hits.Add({i, k, distance});
-        }
+        if (ray.Intersect(box, distance)) SearchIntersectingTriangles(ray, i, subset.GetVB(), hits);
     }
     return hits.GetCount() > oldCount;
+}
+
+void GFXMesh::SearchIntersectingTriangles(const Ray3& ray, uint32_t subset, const GFXVertexBuffer* vertices,
+                                          Array<Hit>& hits) const {
+    if (!m_subsets[subset]->HasTriangles()) return;
+    const GFXIndexBuffer* const ib = m_subsets[subset]->GetIB();
+    const auto getCorner = [&](uint32_t corner) -> const Vector3& {
+        return vertices->Get<Vector3>(VB::kPosition, ib ? ib->GetIndex(corner) : corner);
+    };
+    const uint32_t triangleCount = (ib ? ib->GetDrawCount() : vertices->GetCount()) / 3;
+    for (uint32_t k = 0; k < triangleCount; ++k) {
+        float distance;
+        if (ray.Intersect(getCorner(3 * k), getCorner(3 * k + 1), getCorner(3 * k + 2), distance, true))
+            hits.Add({subset, k, distance});
+    }
 }
 
 bool GFXMesh::SearchIntersectingTriangles(const Box& box, Array<Vector3>& triangles) const {

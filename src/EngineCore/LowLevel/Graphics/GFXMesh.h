@@ -45,6 +45,9 @@ public:
 
     /// Appends all triangles that a ray in the mesh's space hits; tells whether there are any.
     bool SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits) const;
+    /// The same for one subset, with its own vertices or others in their place.
+    void SearchIntersectingTriangles(const Ray3& ray, uint32_t subset, const GFXVertexBuffer* vertices,
+                                     Array<Hit>& hits) const;
     /// Appends the corners of all triangles that a box in the mesh's space meets, three for each; tells
     /// whether there are any.
     bool SearchIntersectingTriangles(const Box& box, Array<Vector3>& triangles) const;

@@ -91,6 +91,17 @@ const GFXSkin* GFXMeshInstance::UpdateSkin(uint32_t subset) {
     return isBent ? &skin : nullptr;
 }
 
+bool GFXMeshInstance::SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits) {
+    if (!m_mesh || !m_skinningData) return m_mesh && m_mesh->SearchIntersectingSubsets(ray, hits);
+    const uint32_t oldCount = hits.GetCount();
+    for (uint32_t i = 0; i < m_mesh->GetSubsetCount(); ++i) {
+        const GFXSkin* skin = UpdateSkin(i);
+        const GFXVertexBuffer* vertices = skin ? skin->GetVertices() : m_mesh->GetSubset(i)->GetVB();
+        m_mesh->SearchIntersectingTriangles(ray, i, vertices, hits);
+    }
+    return hits.GetCount() > oldCount;
+}
+
 bool GFXMeshInstance::HasMaterialOption(GFXMaterial::Option option) const {
     return std::any_of(m_materials.begin(), m_materials.end(),
                        [&](const GFXMaterial* material) { return material && material->HasOption(option); });

@@ -91,10 +91,9 @@ public:
 
     /// Around the mesh and its pose, in the object's space; false without a mesh.
     bool GetBoundingBox(Box& box) const;
-    /// Appends all triangles that a ray in the object's space hits; tells whether there are any.
-    bool SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits) const {
-        return m_mesh && m_mesh->SearchIntersectingSubsets(ray, hits);
-    }
+    /// Appends all triangles that a ray in the object's space hits, as the pose bends them; tells whether
+    /// there are any.
+    bool SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits);
     /// Appends the mesh, its skeleton, the materials and what they use; tells whether it added any.
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const;
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "EngineCore/LowLevel/Movie/MOVColors.h"
+#include "EngineCore/LowLevel/Sound/SNDSource.h"
 
 namespace Corvane::EngineCore {
 
@@ -109,11 +110,9 @@ MOVDecoder::Progress MOVDecoder::ReadHeaders() {
         m_info.fps_numerator == 0 || m_info.fps_denominator == 0) {
         return Progress::kOver;
     }
-    // As fine as sound is ever made. Half a second of it is kept.
-    constexpr long kMaxFrequency = 192000;
-    if (m_sound &&
-        (m_soundInfo.rate > kMaxFrequency || vorbis_synthesis_init(&m_synthesis, &m_soundInfo) != 0 ||
-         vorbis_block_init(&m_synthesis, &m_block) != 0)) {
+    if (m_sound && (!SNDSource::IsFrequency(m_soundInfo.rate) ||
+                    vorbis_synthesis_init(&m_synthesis, &m_soundInfo) != 0 ||
+                    vorbis_block_init(&m_synthesis, &m_block) != 0)) {
         m_sound = nullptr;
     }
     m_decoder = m_theora->decode_alloc(&m_info, m_setup);

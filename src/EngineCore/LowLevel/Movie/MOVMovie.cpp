@@ -106,7 +106,7 @@ void MOVMovie::Close() {
     m_stream = nullptr;
     m_texture = nullptr;
     m_picture = {};
-    m_time = 0;
+    m_time = m_standstill = 0;
     m_wasPlaying = false;
 }
 
@@ -122,7 +122,7 @@ void MOVMovie::Stop() {
     m_channel = nullptr;
     m_stream->Rewind();
     m_picture.progress = 0;
-    m_time = 0;
+    m_time = m_standstill = 0;
     m_wasPlaying = m_hasEnded = false;
     m_wasStopped = true;
 }
@@ -184,7 +184,8 @@ void MOVMovie::Hold() {
 }
 
 void MOVMovie::UpdateSound(bool isPlaying) {
-    if (isPlaying && !IsHeard() && m_stream->HasSoundLeft() && SNDDevice::IsAvailable()) {
+    const bool canBeHeard = m_standstill < kLongestStandstill && SNDDevice::IsAvailable();
+    if (isPlaying && !IsHeard() && m_stream->HasSoundLeft() && canBeHeard) {
         std::unique_ptr<MovieSound> sound(new MovieSound(m_stream));
         if (!sound || !sound->Init()) return;
         m_channel = SNDDevice::GetInstance()->PlaySource(std::move(sound), m_isNoticed);
@@ -197,6 +198,10 @@ void MOVMovie::UpdateSound(bool isPlaying) {
 void MOVMovie::UpdateTime(double seconds) {
     m_time += seconds;
     if (!IsHeard()) return;
+    // A sound device that stands still must not hold the film for ever: it goes on in silence.
+    const uint64_t heardCount = m_stream->GetHeardCount();
+    m_standstill = std::exchange(m_heardCount, heardCount) == heardCount ? m_standstill + seconds : 0;
+    if (m_standstill >= kLongestStandstill) return m_channel->Stop();
     // The pictures follow the sound, but not each of its steps: nobody hears a difference that small.
     constexpr double kTolerance = 0.02, kGap = 0.25;
     const double lead = m_time - m_stream->GetSoundTime();

@@ -54,6 +54,7 @@ private:
 
     /// Of a screen that shows 60 a second.
     static constexpr double kHalfFrame = 0.5 / 60;
+    static constexpr double kLongestStandstill = 2;
 
     MOVMovie() = default;
     ~MOVMovie() override;
@@ -77,6 +78,9 @@ private:
     SNDDevice::Channel m_channel;
 
     double m_time = 0;
+    /// For how long the sound device has taken nothing.
+    double m_standstill = 0;
+    uint64_t m_heardCount = 0;
     /// By how much pictures are shown earlier than that.
     double m_phase = kHalfFrame;
     Clock::time_point m_lastUpdate;

@@ -74,6 +74,11 @@ bool MOVStream::HasSoundLeft() {
     return m_soundFrequency > 0 && !(m_isSoundOver && m_samples.IsEmpty());
 }
 
+uint64_t MOVStream::GetHeardCount() {
+    const std::lock_guard lock(m_mutex);
+    return m_heardCount;
+}
+
 double MOVStream::GetSoundTime() {
     const std::lock_guard lock(m_mutex);
     // What the mixer took last is heard until it takes the next block.
@@ -122,6 +127,7 @@ bool MOVStream::DecodeNext() {
     if (std::exchange(m_decodedRun, run) != run) {
         m_file.Rewind();
         m_decoder.reset(new MOVDecoder(m_file, m_withSound));
+        m_hiddenCount = 0;
     }
     Progress progress = ReadHeaders();
     if (progress == Progress::kOver) {
@@ -136,24 +142,21 @@ bool MOVStream::DecodeNext() {
 }
 
 MOVStream::Progress MOVStream::DecodePicture(uint32_t run) {
+    const Progress progress = m_decoder->DecodePicture();
+    if (progress == Progress::kDone) ++m_hiddenCount;
     Picture picture;
-    double time;
     std::optional<GFXColor> key;
     {
         const std::lock_guard lock(m_mutex);
-        time = m_time;
+        // Late pictures are needed to make the next ones, not to be shown. Some are, for machines that are
+        // always late.
+        constexpr int kMaxHidden = 8;
+        const bool isLate = progress == Progress::kDone && m_decoder->GetPictureEnd() < m_time;
+        if (isLate && run == m_run && m_hiddenCount < kMaxHidden) return progress;
         key = m_key;
         picture.texels.Swap(m_pictures[m_pictureCount].texels);
     }
-    // Late pictures are needed to make the next ones, not to be shown. Some are, for machines that are always
-    // late.
-    Progress progress = Progress::kDone;
-    bool hasPicture = false;
-    for (int i = 0; i < 8 && progress == Progress::kDone; ++i) {
-        progress = m_decoder->DecodePicture();
-        hasPicture |= progress == Progress::kDone;
-        if (m_decoder->GetPictureEnd() >= time) break;
-    }
+    const bool hasPicture = std::exchange(m_hiddenCount, 0) > 0;
     const uint32_t size = uint32_t(m_width) * m_height * 4;
     if (hasPicture && picture.texels.SetDataSize(size)) {
         m_decoder->ConvertPicture(picture.texels.GetData());
@@ -181,8 +184,8 @@ bool MOVStream::NeedsSound() const {
 MOVStream::Progress MOVStream::DecodeSound(uint32_t run) {
     Array<float> samples;
     Progress progress = Progress::kDone;
-    // In pieces that keep no picture waiting.
-    while (progress == Progress::kDone && int(samples.GetCount()) < m_soundFrequency / 8)
+    // Enough for the time that the next pictures take, of this film and of others: those may be late.
+    while (progress == Progress::kDone && int(samples.GetCount()) < m_soundFrequency / 2)
         progress = m_decoder->DecodeSound(samples);
 
     const std::lock_guard lock(m_mutex);

@@ -49,6 +49,8 @@ public:
     /// 0 without sound.
     int GetSoundFrequency() const { return m_soundFrequency; }
     bool HasSoundLeft();
+    /// How many samples the mixer has taken, be they silent.
+    uint64_t GetHeardCount();
     /// What is heard at this moment.
     double GetSoundTime();
     /// How often it was rewound.
@@ -84,6 +86,7 @@ private:
     MOVFile m_file;
     std::unique_ptr<MOVDecoder> m_decoder;
     uint32_t m_decodedRun = 0;
+    int m_hiddenCount = 0;  ///< pictures that were decoded since the last one that is shown
     bool m_withSound = false;
 
     std::atomic<uint16_t> m_width = 0;

@@ -66,13 +66,9 @@ SNDSamples::~SNDSamples() {
 }
 
 const char* SNDSamples::Open(const Buffer& file) {
-    // Others would take minutes and gigabytes for a small file.
-    constexpr int kLowestFrequency = 4000, kHighestFrequency = 384'000;
-
     const bool isOgg = file.GetSize() >= 4 && std::memcmp(file.GetData(), "OggS", 4) == 0;
     if (const char* fault = isOgg ? OpenOgg(file) : OpenWAV(file)) return fault;
-    if (m_recording.frequency < kLowestFrequency || m_recording.frequency > kHighestFrequency)
-        return "its frequency is no sound's";
+    if (!SNDSource::IsFrequency(m_recording.frequency)) return "its frequency is no sound's";
     SDL_AudioCVT converter;
     const int result = SDL_BuildAudioCVT(&converter, m_recording.format, m_recording.channelCount,
                                          m_recording.frequency, AUDIO_S16SYS, 1, SNDSource::kFrequency);

@@ -14,6 +14,9 @@ public:
     static constexpr int kFrequency = 22050;
     /// How many samples it takes at once.
     static constexpr int kBlock = 1024;
+    /// Whether files may have so many samples a second. Of others, a small one could take minutes and
+    /// gigabytes.
+    static constexpr bool IsFrequency(int64_t frequency) { return frequency >= 4000 && frequency <= 384'000; }
 
     virtual ~SNDSource() = default;
 

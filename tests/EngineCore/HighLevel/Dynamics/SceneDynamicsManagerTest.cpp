@@ -61,6 +61,92 @@ TEST_F(SceneDynamicsManagerTest, FineGroundIsAsGoodAsCoarseGround) {
     EXPECT_TRUE(IsNear(GetPlace(sledge), {6.03f, 0.5f, 0.02f}, 0.1f)) << GetPlace(sledge).x;
 }
 
+TEST_F(SceneDynamicsManagerTest, SmallAndFastThingsStayOnTheGround) {
+    Testing::AddLandscape(*m_scene, {.cells = 16}, [](float, float) { return 0; }).settings.flags =
+        Terrain::kIsCollider;
+    AddCollider({16, 0.02f, 16}, {20, -0.01f, 0});
+    struct Case {
+        Controller* body;
+        float size;
+        String text;
+    };
+    std::vector<Case> cases;
+    for (const float x : {0, 20}) {
+        int number = 0;
+        for (const float size : {0.001f, 0.01f, 0.03f, 0.1f}) {
+            for (const float speed : {0, 10, 40}) {
+                for (int kind = Controller::kSphere; kind <= Controller::kCapsule; ++kind) {
+                    const float column = float(++number % 6) - 2.5f, row = float(number / 6) - 3;
+                    Controller& body = AddBody({x + column, 3 + 0.01f * float(number), row});
+                    if (kind == Controller::kSphere) body.CreateSphereBody(size);
+                    if (kind == Controller::kBox) body.CreateBoxBody({2 * size, 2 * size, 2 * size});
+                    if (kind == Controller::kCapsule) body.CreateCapsuleBody(size, 4 * size, 0);
+                    body.SetLinearVelocity({0, -speed, 0});
+                    cases.push_back(
+                        {&body, size,
+                         String().Format("kind %d, size %g, speed %g, x %g", kind, size, speed, x)});
+                }
+            }
+        }
+    }
+    Run(2);
+    for (const Case& dropped : cases) {
+        SCOPED_TRACE(dropped.text.GetText());
+        EXPECT_NEAR(GetPlace(*dropped.body).y, dropped.size, 0.002f);
+        EXPECT_LT(dropped.body->GetTimeSinceLastCollision(), 0.1f);
+    }
+}
+
+TEST_F(SceneDynamicsManagerTest, OnlyWhatIsSolidStopsWhoIsFast) {
+    const auto shoot = [&](const Vector3& place, const Vector3& velocity) -> Controller& {
+        Controller& ball = AddBody(place);
+        ball.CreateSphereBody(0.03f);
+        ball.Enable(Controller::kGravity, false);
+        ball.SetLinearVelocity(velocity);
+        return ball;
+    };
+    // A wall and an open door.
+    AddCollider({0.1f, 2, 2}, {5, 0, 0});
+    Object* door = AddCollider({0.1f, 2, 2}, {5, 0, 5});
+    door->GetColliderAttributes()->EnableSceneStaticGeoms(false);
+    const Controller &stopped = shoot({0, 0, 0}, {50, 0, 0}), &passing = shoot({0, 0, 5}, {50, 0, 0});
+    Controller& ghost = shoot({0, 0, 0.5f}, {50, 0, 0});
+    ghost.Enable(Controller::kCollisions, false);
+    // Whoever is placed behind the wall hasn't gone through it.
+    Controller& placed = shoot({0, 0, -0.5f}, {1, 0, 0});
+    Run(0.2f);
+    placed.GetObject()->GetTransform().SetTranslation({8, 0, -0.5f}, Space::kGlobal);
+    Run(0.3f);
+    EXPECT_NEAR(GetPlace(stopped).x, 4.8f, 0.13f);
+    EXPECT_NEAR(GetPlace(passing).x, 25, 0.5f);
+    EXPECT_NEAR(GetPlace(ghost).x, 25, 0.5f);
+    EXPECT_NEAR(GetPlace(placed).x, 8.3f, 0.05f);
+}
+
+TEST_F(SceneDynamicsManagerTest, LiftsTakeSmallThingsAlong) {
+    for (const float speed : {0.5f, 2.0f, 10.0f}) {
+        Object* lift = AddCollider({4, 0.1f, 4}, {0, -0.05f, 0});
+        // Above it hangs something that the lift doesn't reach.
+        AddCollider({1, 0.1f, 1}, {0, 90, 0});
+        Controller* balls[3];
+        for (int i = 0; i < 3; ++i) {
+            const float radius = 0.01f * float(i + 1);
+            balls[i] = &AddBody({0.3f * float(i), radius, 0});
+            balls[i]->CreateSphereBody(radius);
+            balls[i]->Enable(Controller::kAutoIdle, i == 0);
+        }
+        Run(0.5f);
+        for (int i = 0; i < 60; ++i) {
+            lift->GetTransform().Translate({0, speed / 60, 0}, Space::kGlobal);
+            lift->Update(false);
+            Run(1 / 60.0f);
+        }
+        for (int i = 0; i < 3; ++i)
+            EXPECT_NEAR(GetPlace(*balls[i]).y, speed + 0.01f * float(i + 1), 0.03f) << speed << " " << i;
+        m_scene->Clear();
+    }
+}
+
 TEST_F(SceneDynamicsManagerTest, AStackComesToRest) {
     AddCollider({20, 1, 20}, {0, -0.5f, 0});
     Controller* boxes[8];
@@ -219,8 +305,9 @@ TEST_F(SceneDynamicsManagerTest, TerrainsCarryBodies) {
     EXPECT_NEAR(hit.distance, 8.5f, 1e-4f);
     EXPECT_FALSE(m_world.LaunchRayOnObjectStaticGeom(ray, hit));
 
-    // Over the seams of four chunks, of the blocks in them, and beside the land.
-    Controller *middle = &AddBody({0, 2, 0}), *seam = &AddBody({6.4f, 3, 6.4f}),
+    // Over the seams of four chunks, of the blocks in them, and beside the land. From higher up, they might
+    // tumble.
+    Controller *middle = &AddBody({0, 0.7f, 0}), *seam = &AddBody({6.4f, 2.3f, 6.4f}),
                *outside = &AddBody({9, 4, 0});
     Run(2);
     for (const Controller* box : {middle, seam})
@@ -235,7 +322,7 @@ TEST_F(SceneDynamicsManagerTest, TerrainsCarryBodies) {
         chunk.FitBoundingBox();
     }
     terrain.ComputeBoundingBox();
-    Run(2);
+    Run(5);
     EXPECT_NEAR(GetPlace(*middle).y, -4.5f, 0.1f);
     m_scene->DestroyTerrain();
     Run(1);

@@ -126,7 +126,7 @@ TEST_F(HUDTree_InputTest, ButtonsArePressedAndReleased) {
     EXPECT_EQ(ReleaseAt(0.5f, 0), "b.enter");
     // A press on another one, as a finger does it.
     EXPECT_EQ(PressAt(-0.5f, 0), "a.1 b.leave");
-    EXPECT_EQ(ReleaseAt(0, 0), "a.leave");
+    EXPECT_EQ(ReleaseAt(0, 0), "a.leave none.2");
 
     EXPECT_EQ(PressAt(0, 0), "a.blur none.1");
     EXPECT_EQ(ReleaseAt(0, 0), "none.2");

@@ -233,7 +233,7 @@ TEST_F(ObjectFileTest, KeepsEditionDataInTheEditor) {
     const Ref<Object> object = Create();
     EXPECT_EQ(object->GetName(), "Unknown");
     ObjectEditionData& data = *object->GetEditionData();
-    data.name = "Chair";
+    object->SetName("Chair");
     data.flags = ObjectEditionData::kImported | 0x10;
     data.shape.SetLODCount(3);
     EXPECT_EQ(data.shape.levelsOfDetail[2].screenSize, 127);
@@ -272,7 +272,7 @@ TEST_F(ObjectFileTest, ReadsOlderEditionData) {
         data.Load(file);
         EXPECT_EQ(file.GetPosition(), size);
         EXPECT_EQ(data.flags, ObjectEditionData::kImported);
-        EXPECT_EQ(data.name, size > 5 ? "Chair" : "Unknown");
+        EXPECT_EQ(data.GetName(), size > 5 ? "Chair" : "Unknown");
         EXPECT_EQ(data.shape.levelsOfDetail.GetCount(), size > 15 ? 2u : 0u);
         EXPECT_EQ(data.shape.customLightmapHeight, size > 20 ? 32 : 0);
     }

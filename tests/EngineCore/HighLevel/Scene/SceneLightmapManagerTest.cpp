@@ -8,6 +8,7 @@ namespace Corvane::EngineCore {
 
 namespace {
 
+using std::string_literals::operator""s;
 using testing::ElementsAre;
 using Testing::Picture;
 using Testing::Screen;
@@ -124,8 +125,19 @@ TEST_F(SceneLightmapManagerTest, TakesShapesWithAMeshOnly) {
     EXPECT_EQ(GetLightmaps().GetLightmapCount(), 2u);
     m_scene->RemoveObject(box, false);
     m_scene->GetObjectWithID(m_boxID)->GetShapeAttributes()->GetMeshInstance()->ClearLightMapVBs();
-    Save();
+    EXPECT_EQ(Save(), "\2\0\0\0\0"s);
+    GetLightmaps().RemoveUnusedLightmaps();
     EXPECT_EQ(GetLightmaps().GetLightmapCount(), 0u);
+}
+
+TEST_F(SceneLightmapManagerTest, LightComesBackWithItsShape) {
+    ASSERT_TRUE(GetLightmaps().AddLightmap(m_boxID, SceneLightmapManager::kRGB, 2, 2, kPixels));
+    const std::string record = Save();
+    const Ref<Object> box = m_scene->GetObjectWithID(m_boxID);
+    m_scene->RemoveObject(box, true);
+    EXPECT_EQ(Save(), "\2\0\0\0\0"s);
+    ASSERT_TRUE(m_scene->AddObject(box, false));
+    EXPECT_EQ(Save(), record);
 }
 
 TEST_F(SceneLightmapManagerTest, GoesThroughPictureFiles) {

@@ -19,7 +19,7 @@ protected:
 
     Object* AddNamed(const char* name, uint32_t types = 0) {
         Object* object = Add(types);
-        object->GetEditionData()->name = name;
+        object->SetName(name);
         return object;
     }
     /// What a search finds.
@@ -72,6 +72,17 @@ TEST_F(SceneEditionTest, MakesNewNames) {
     AddNamed("Boxer (9)");
     EXPECT_EQ(generate("Box"), "Box (4)");
     EXPECT_EQ(generate("Box (3)"), "Box (4)");
+    EXPECT_EQ(generate("Bo"), "Bo (1)") << "others begin so";
+    // Whatever happens to an object, the scene knows its name.
+    Object* other = AddNamed("Box (7) (2)");
+    EXPECT_EQ(generate("Box"), "Box (8)");
+    Object* fifth = AddNamed("Box (5)");
+    other->Copy(*fifth, false);
+    EXPECT_EQ(generate("Box"), "Box (6)");
+    m_scene->RemoveObject(other, true);
+    EXPECT_EQ(generate("Box"), "Box (6)");
+    fifth->SetName("Ball");
+    EXPECT_EQ(generate("Box"), "Box (4)");
 
     const auto model = Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->CreateObjectModel(0));
     model->SetName("Chair");

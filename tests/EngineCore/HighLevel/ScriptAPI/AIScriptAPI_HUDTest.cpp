@@ -573,6 +573,15 @@ TEST_P(AIScriptAPI_HUDTest, MoviesPlay) {
     });
     EXPECT_FALSE(movie->transparentColor);
     EXPECT_EQ(movie->GetRefCount(), 1u);
+
+    // The same one again begins anew.
+    Resource::GetFactory()->SetCreator(Resource::kMovie,
+                                       []() -> Resource* { return new Testing::FakeMovie; });
+    const auto getNotes = [&] { return static_cast<Testing::FakeMovie*>(component->movie.Get())->notes; };
+    Expect({{"hud.setMovieClip ( screen, 'Film' )", "true"}, {"hud.playMovie ( screen )", ""}});
+    EXPECT_EQ(getNotes(), "play ");
+    Expect({{"hud.setMovieClip ( screen, 'Film' )", "true"}});
+    EXPECT_EQ(getNotes(), "");
 }
 
 /// Joins the kernel before it starts.

@@ -205,11 +205,11 @@ TEST_F(GFXMeshInstanceTest, BendsWithItsPose) {
     const Ref<GFXSkeleton> skeleton = CreateChain({"Arm", "Leg"});
     // The subset doesn't know the skeleton's other joint, but one that is missing.
     GFXMeshSubset& subset = *m_mesh->GetSubset(1);
-    subset.SetVB(MakeVB({{1, 0, 0}, {2, 0, 0}}, VB::kPNTW));
+    subset.SetVB(MakeVB({{1, 0, 0}, {2, 0, 0}, {2, 1, 0}}, VB::kPNTW));
     subset.GetVB()->Lock(VB::kWrite);
-    for (uint32_t i = 0; i < 2; ++i) {
+    for (uint32_t i = 0; i < 3; ++i) {
         subset.GetVB()->GetLocked<uint8_t>(VB::kWeights, i) = 255;
-        subset.GetVB()->GetLocked<uint8_t>(VB::kJoints, i) = uint8_t(i);
+        subset.GetVB()->GetLocked<uint8_t>(VB::kJoints, i) = i > 0;
     }
     subset.GetVB()->Unlock();
     subset.AddInfluencingJoint(GFXSkeleton::GetKey("Tail"));
@@ -229,6 +229,11 @@ TEST_F(GFXMeshInstanceTest, BendsWithItsPose) {
     EXPECT_EQ(m_instance.UpdateSkin(0), nullptr) << "without weights";
     EXPECT_EQ(m_instance.UpdateSkin(2), nullptr);
     EXPECT_FALSE(m_instance.CreateRuntimeDynamicIB(1));
+    // Rays hit what is seen.
+    Array<GFXMeshInstance::Hit> hits;
+    ASSERT_TRUE(m_instance.SearchIntersectingSubsets({{1.9f, 4, 5}, {1.9f, 4, -5}}, hits));
+    EXPECT_EQ(hits[0].subset, 1u);
+    EXPECT_FALSE(m_instance.SearchIntersectingSubsets({{1.9f, 0.1f, 5}, {1.9f, 0.1f, -5}}, hits));
 
     // The joints reach further than the mesh at rest.
     Box box;

@@ -116,15 +116,20 @@ TEST_F(MOVDecoderTest, RefusesWhatIsNoFilm) {
     const std::string film = MakeMovieFile({.color = GetTestColor});
     // The size stands in the first header, with a check sum for its page.
     std::string huge = film;
-    ogg_page page = {reinterpret_cast<uint8_t*>(huge.data()), 28, reinterpret_cast<uint8_t*>(&huge[28]), 42};
     huge[28 + 10] = huge[28 + 12] = '\x7F';
-    ogg_page_checksum_set(&page);
+    Testing::UpdateCheckSums(huge);
     for (const std::string& content : {std::string("no film"), std::string(100000, 'O'),
                                        Testing::MakeOgg(Testing::Tone(441)), huge, film.substr(0, 200)}) {
         EXPECT_FALSE(Open(content));
     }
-    // Of a damaged one, what is there may be seen, and does no harm.
+    // With a sound that no device could play, it is silent.
     const std::string whole = MakeMovieFile({.color = GetTestColor, .sound = Testing::Tone(441)});
+    std::string slow = whole;
+    slow.replace(slow.find("\1vorbis") + 12, 4, "\1\0\0\0", 4);
+    Testing::UpdateCheckSums(slow);
+    const auto silent = Open(slow);
+    EXPECT_TRUE(silent && silent->GetSoundFrequency() == 0);
+    // Of a damaged one, what is there may be seen, and does no harm.
     std::vector<uint8_t> texels(64 * 48 * 4);
     Array<float> samples;
     for (size_t i = 1; i < 40; ++i) {

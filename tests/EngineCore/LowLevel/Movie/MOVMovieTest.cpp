@@ -1,6 +1,7 @@
 #include "EngineCore/LowLevel/Movie/MOVMovie.h"
 
 #include "EngineCore/LowLevel/Core/FileManager.h"
+#include "EngineCore/LowLevel/Core/Timer.h"
 #include "EngineCore/LowLevel/Movie/MOVPlayer.h"
 #include "tests/Support/MovieFiles.h"
 #include "tests/Support/SoundTest.h"
@@ -163,10 +164,8 @@ TEST_F(MOVMovieTest, IsHeardWhileItIsSeen) {
 
     // The sound waits until somebody listens, and the pictures wait for the sound.
     const float cursor = movie->GetPlaybackCursor();
-    for (int i = 0; i < 150; ++i) {
-        Thread::Sleep(10);
-        player.Update();
-    }
+    Timer timer;
+    RunUntil([&] { return timer.Update(), timer.GetElapsed() > 1.5f; });
     EXPECT_LT(movie->GetPlaybackCursor() - cursor, 1);
     EXPECT_TRUE(RunUntil([&] { return listen(), HasEnded(*movie); }));
     EXPECT_EQ(listen(), 0);
@@ -175,7 +174,42 @@ TEST_F(MOVMovieTest, IsHeardWhileItIsSeen) {
     EXPECT_TRUE(waitForSound());
     movie->Stop();
     EXPECT_EQ(listen(), 0);
+
+    // A device that hears nothing for long doesn't hold the film. From the start, there is sound again.
+    movie->Play();
+    EXPECT_TRUE(waitForSound());
+    EXPECT_TRUE(RunUntil([&] { return HasEnded(*movie); }));
+    EXPECT_EQ(listen(), 0);
+    movie->Stop();
+    movie->Play();
+    EXPECT_TRUE(waitForSound());
     SoundOutput::Shutdown();
+}
+
+TEST_F(MOVMovieTest, LatePicturesLeaveNoGapsInTheSound) {
+    folder.Write("late.ogg", MakeMovieFile({
+                                 .pictureCount = 200,
+                                 .rate = 50,
+                                 .color = GetGrey,
+                                 .sound = [](double) { return 0.5; },
+                                 .soundSeconds = 4,
+                             }));
+    MOVStream stream;
+    ASSERT_TRUE(stream.GetFile().OpenForLoad((folder / "late.ogg").c_str(), true, "", true));
+    ASSERT_TRUE(stream.Begin(true));
+    MOVStream::Picture picture;
+    int shownCount = 0;
+    for (int i = 0; i < 9; ++i) {
+        // Pictures take so long that they are always late.
+        ASSERT_TRUE(stream.DecodeNext());
+        shownCount += stream.Take(60, picture);
+        std::vector<float> samples(uint32_t(stream.GetSoundFrequency() * 0.4));
+        ASSERT_TRUE(stream.ReadSound(0, samples.data(), uint32_t(samples.size())));
+        EXPECT_EQ(std::count(samples.begin(), samples.end(), 0.0f), 0) << i;
+    }
+    EXPECT_EQ(shownCount, 2) << "some are shown, but not each";
+    while (stream.DecodeNext()) stream.Take(60, picture);
+    EXPECT_NEAR(picture.start, 199 / 50.0, 1e-6) << "as the last one is";
 }
 
 /// A film that arrives in pieces. At first, there is nothing.

@@ -2,9 +2,6 @@
 
 #include <SDL.h>
 #include <SDL_mixer.h>
-#include <ogg/ogg.h>
-
-#include <numeric>
 
 #include "EngineCore/LowLevel/Sound/SNDOggSource.h"
 #include "tests/Support/SoundTest.h"
@@ -260,13 +257,7 @@ TEST_F(SNDDeviceTest, IsSilentWithoutASoundCard) {
 /// Changes a byte of the code books, in a file that is otherwise sound.
 static std::string BreakOgg(std::string file, size_t position) {
     file[file.find("\5vorbis") + position] ^= 0x10;
-    for (size_t start = 0; start < file.size();) {
-        auto* header = reinterpret_cast<uint8_t*>(file.data()) + start;
-        const long headerSize = 27 + header[26], size = std::accumulate(header + 27, header + headerSize, 0L);
-        ogg_page page = {header, headerSize, header + headerSize, size};
-        ogg_page_checksum_set(&page);
-        start += size_t(headerSize + size);
-    }
+    Testing::UpdateCheckSums(file);
     return file;
 }
 
@@ -281,10 +272,14 @@ TEST_F(SNDDeviceTest, SurvivesBrokenCodeBooks) {
 }
 
 TEST_F(SNDDeviceTest, RefusesDamagedFiles) {
+    // A sample a second: the next block would be an hour.
+    std::string slow = MakeOgg(Tone(kPitch));
+    slow.replace(slow.find("\1vorbis") + 12, 4, "\1\0\0\0", 4);
+    Testing::UpdateCheckSums(slow);
     for (const std::string& content :
          {std::string("no sound at all"), std::string(5000, '\0'), std::string("OggS"), std::string("RIFF"),
           MakeWav(Tone(kPitch), 22050, 1, 0), MakeWav(Tone(kPitch)).substr(0, 40),
-          MakeWav(Tone(10), 90, 1, 500)}) {
+          MakeWav(Tone(10), 90, 1, 500), slow}) {
         EXPECT_FALSE(LoadSound("Damaged", content));
         EXPECT_FALSE(LoadMusic("Damaged", content));
     }
