@@ -63,7 +63,7 @@ VRNCLIENT_API void VRNClient_SetClientType(int type);
  * others at once. False for a name that is no option.
  *     Fullscreen         0 or 1
  *     ViewportRotation   of the picture on the screen: 0 none, 1 by -90 degrees, 2 by 180, 3 by 90
- *     RenderLevel        2 everything, 1 no shadows, 0 the simplest
+ *     RenderLevel        2 everything, 1 no shadows, 0 no full-screen effects either
  *     ForcedFailsafe     1 begins the next game in a window
  *     BackgroundColor    such as 0x203040 for red, green and blue
  *     SoundLevel         0 to 100

@@ -1,6 +1,6 @@
 #include "tests/Support/GLCalls.h"
 
-#include <GLES2/gl2.h>
+#include <GLES3/gl3.h>
 #include <dlfcn.h>
 
 namespace Corvane::Testing {
@@ -53,6 +53,9 @@ COUNT_CALLS(glDisableVertexAttribArray, (GLuint slot), (slot))
 COUNT_CALLS(glDrawArrays, (GLenum mode, GLint first, GLsizei count), (mode, first, count))
 COUNT_CALLS(glDrawElements, (GLenum mode, GLsizei count, GLenum type, const void* indices),
             (mode, count, type, indices))
+COUNT_CALLS(glDrawRangeElements,
+            (GLenum mode, GLuint first, GLuint last, GLsizei count, GLenum type, const void* indices),
+            (mode, first, last, count, type, indices))
 COUNT_CALLS(glEnable, (GLenum capability), (capability))
 COUNT_CALLS(glEnableVertexAttribArray, (GLuint slot), (slot))
 COUNT_CALLS(glPolygonOffset, (GLfloat factor, GLfloat units), (factor, units))

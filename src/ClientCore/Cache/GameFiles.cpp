@@ -8,6 +8,7 @@
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "Platform/Host/Host.h"
 
@@ -31,9 +32,8 @@ bool IsOurs(const String& path) {
 }
 
 bool IsPicture(const String& file) {
-    const String name = String(file).ToLower();
-    constexpr const char* kEndings[] = {".tga", ".bmp", ".jpg", ".png", ".dds"};
-    return std::ranges::any_of(kEndings, [&](const char* ending) { return name.EndsBy(ending); });
+    // Those that we can't read are for other programs.
+    return ImageUtils::FindFileFormat(file) || String(file).ToLower().EndsBy(".png");
 }
 
 /// The same name for each way to a file, whether it exists or not.

@@ -177,6 +177,7 @@ void ClientEngine::ApplyGameOptions() {
         if (m_options.Get(OptionsManager::kRenderLevel) <= saving.renderLevel)
             m_game->SetOption(saving.option, 0, true);
     }
+    GFXDevice::GetInstance()->EnableScreenEffects(m_options.Get(OptionsManager::kRenderLevel) > 0);
     for (uint32_t i = 0; i < m_gameOptions.GetCount(); ++i)
         m_game->SetOption(m_gameOptions.GetKeyAt(i), m_gameOptions.GetValueAt(i), true);
 }

@@ -12,7 +12,7 @@ public:
     enum Option : uint8_t {
         kFullscreen,
         kViewportRotation,  ///< as the game option of that name
-        kRenderLevel,       ///< 2 everything, 1 no shadows, 0 the simplest
+        kRenderLevel,       ///< 2 everything, 1 no shadows, 0 no full-screen effects either
         kForcedFailsafe,    ///< the next game begins in a window
         kBackgroundColor,   ///< 0xRRGGBB
         kSoundLevel,        ///< in percent

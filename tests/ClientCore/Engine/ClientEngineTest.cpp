@@ -354,6 +354,19 @@ TEST_F(ClientEngineTest, AppliesTheOptions) {
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, nullptr);
 }
 
+TEST_F(ClientEngineTest, EachRenderLevelIsSimplerThanTheOneAbove) {
+    const struct {
+        const char* level;
+        bool shadows, screenEffects;
+    } rows[] = {{"0", false, false}, {"1", false, true}, {"2", true, true}};
+    for (const auto& row : rows) {
+        m_client->SetOption("RenderLevel", row.level);
+        Load(GetPack("First"));
+        EXPECT_EQ(m_client->GetGame()->GetRenderingOptions().shadows, row.shadows) << row.level;
+        EXPECT_EQ(GFXDevice::GetInstance()->HasScreenEffects(), row.screenEffects) << row.level;
+    }
+}
+
 TEST_F(ClientEngineTest, TheMicrophoneIsForTheGameThatHasAsked) {
     m_client.reset();
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, SNDDevice::Create);

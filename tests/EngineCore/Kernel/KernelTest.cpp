@@ -168,7 +168,8 @@ TEST_F(KernelTest, AFullFrameRunsInOrder) {
     TakeNotes();
 
     const FrameTimer& timer = m_game->GetFrameTimer();
-    const float oldTime = timer.GetTotalFrameTime(), oldSwapTime = GFXDevice::GetInstance()->GetTime();
+    const float oldTime = timer.GetTotalFrameTime();
+    const double oldSwapTime = GFXDevice::GetInstance()->GetTime();
     s_onNote = [&](const std::string& text) {
         if (text == "hud.input") {
             messages.PushMessageArgument("onInput");

@@ -8,12 +8,12 @@ namespace Corvane::EngineCore {
 
 void FrameTimer::Update() {
     m_timer.Update();
-    const float missing = std::min(m_minFrameTime, m_maxFrameTime) - m_timer.GetElapsed();
+    const float missing = std::min(m_minFrameTime, m_maxFrameTime) - float(m_timer.GetElapsed());
     if (missing > 0) {
         std::this_thread::sleep_for(std::chrono::duration<float>(missing));
         m_timer.Update();
     }
-    const float frameTime = m_timer.GetElapsed() * m_factor;
+    const float frameTime = float(m_timer.GetElapsed()) * m_factor;
     m_timer.Reset();
 
     // Even in a game that stands still, time is never 0: scripts divide by it.

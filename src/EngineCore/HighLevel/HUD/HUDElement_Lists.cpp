@@ -128,7 +128,7 @@ void HUDElement::ListUpdateVScrollPos() {
     if (m_listVScrollPos == m_listVScrollTarget) return;
     m_listScrollTimer.Update();
     // After a long frame, it doesn't overshoot.
-    const float seconds = std::min(m_listScrollTimer.GetElapsed(), 0.1f);
+    const float seconds = float(std::min(m_listScrollTimer.GetElapsed(), 0.1));
     m_listVScrollPos += (m_listVScrollTarget - m_listVScrollPos) * seconds * 5;
     if (std::abs(m_listVScrollTarget - m_listVScrollPos) < Math::kEpsilon)
         m_listVScrollPos = m_listVScrollTarget;

@@ -30,7 +30,7 @@ private:
     bool RunOneFrame(float seconds);
 
     State m_state = kStopped;
-    float m_elapsed = 0;
+    double m_elapsed = 0;
 };
 
 }  // namespace Corvane::EngineCore

@@ -117,7 +117,7 @@ public:
     float GetViewportAspectRatio() const { return m_viewportAspectRatio; }
     float GetViewportInverseAspectRatio() const { return m_viewportInverseAspectRatio; }
     /// For the components' waves.
-    float GetWaveTime() const { return float(m_waveTime); }
+    double GetWaveTime() const { return m_waveTime; }
 
     Ref<GFXFont> defaultFont;
     GFXColor defaultTextShadowColor;

@@ -30,8 +30,11 @@ void Renderer::DrawTextures(const Scene* scene) {
 }
 
 void Renderer::DrawScene(const Scene* scene) {
-    const Object* camera = GetCamera(scene);
-    if (camera && !m_hud.IsEntireScreenCovered()) DrawView(*scene, *camera, RendererView::kScreen);
+    const Object* camera = m_hud.IsEntireScreenCovered() ? nullptr : GetCamera(scene);
+    // Nothing of another level, or of what was seen before a menu, belongs in the picture.
+    const Scene* seenScene = camera ? scene : nullptr;
+    if (std::exchange(m_seenScene, seenScene) != seenScene) m_screenEffects.ForgetFrames();
+    if (camera) DrawView(*scene, *camera, RendererView::kScreen);
 }
 
 void Renderer::DrawOverScene() {
@@ -211,6 +214,7 @@ void Renderer::DrawMask() {
 }
 
 bool Renderer::DrawOverlayMovie(Resource* movie) {
+    m_seenScene = nullptr;
     GFXTexture* texture = movie ? static_cast<GFXMovie*>(movie)->GetTexture() : nullptr;
     GFXRenderTarget* target = m_device.GetRenderTarget();
     if (!target) return false;

@@ -120,6 +120,8 @@ private:
     float m_fadeFactor = 0;
     /// The height of the screen divided by its width.
     float m_screenAspect = 1;
+    /// In the last picture; null when it showed none.
+    const Scene* m_seenScene = nullptr;
     /// In place of the active one, while a picture is taken that is not the next frame.
     Ref<Object> m_shotCamera;
     /// Whether the picture will be joined to others.

@@ -26,7 +26,7 @@ float GetShare(float size, float smaller, float larger) {
 }
 
 bool IsSeenThrough(const GFXMaterial& material, const GFXMaterialOverrides* overrides, float opacity,
-                   float seconds) {
+                   double seconds) {
     const float own = material.opacity / 255.f;
     if (opacity * (overrides ? overrides->opacity.Apply(own) : own) < 1) return true;
     if (material.HasOption(GFXMaterial::kUseAdditiveBlending) ||

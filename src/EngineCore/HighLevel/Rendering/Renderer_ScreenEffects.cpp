@@ -74,6 +74,8 @@ void Renderer::BeginScreenEffects(const RendererView& view) {
         settings.bloom = {};
     else
         AddLensEffects(view.GetLens(), m_eye, settings);
+    // Its waves go over the whole target, and would carry a part of one eye's picture into the other's.
+    if (m_stereoAspect != 1) settings.distortion = {};
     // They would leave the target without the depths that hide parts of the overlay.
     if (HasOverlay()) {
         settings.depthBlur = {};

@@ -367,11 +367,10 @@ bool TerrainChunkTree::LoadNodeTexture(Node& node, uint32_t map) {
     };
     String path = getPath("dds");
     uint32_t crc = 0;
-    // In the order in which textures look for their files.
-    for (const char* extension : {"ddz", "dds", "jpg", "tga"}) {
-        crc = File::GetCRC(getPath(extension));
+    for (const ImageUtils::FileFormat* format : GFXTexture::GetFileFormats()) {
+        crc = File::GetCRC(getPath(format->extension));
         if (!crc) continue;
-        path = getPath(extension);
+        path = getPath(format->extension);
         break;
     }
     if (const SharedTexture* shared = crc ? m_sharedTextures.Get(crc) : nullptr) {

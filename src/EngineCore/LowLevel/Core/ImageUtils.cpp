@@ -67,16 +67,27 @@ bool CompressFineJPG(uint32_t width, uint32_t height, uint32_t bytesPerPixel, co
            ImageUtils::CompressJPG(width, height, 3, colors.GetData(), file, kQuality);
 }
 
-/// All of them. Who looks for the files of a picture has an order of its own.
-constexpr ImageUtils::FileFormat kFileFormats[] = {
+constexpr char kDDSFormats[] = "R8G8B8, A8R8G8B8, DXT1, DXT3, or DXT5";
+constexpr ImageUtils::Container kDDS = {"DDS ", 0, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats};
+constexpr ImageUtils::Container kDDZ = {"DDZ ", 0, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats, true};
+constexpr ImageUtils::Container kETC = {"PVR!", 44, ImageUtils::kETC1, ImageUtils::kETC1,
+                                        "compressed using ETC1"};
+constexpr ImageUtils::Container kPVR = {"PVR!", 44, ImageUtils::kPVRTC2, ImageUtils::kPVRTCA4,
+                                        "compressed using PVRTC2 or PVRTC4"};
+
+/// Whoever asks for the files of a texture knows them from here, and looks for them in this order or from the
+/// end.
+constexpr ImageUtils::FileFormat kTextureFormats[] = {
     {"tga", ImageUtils::ReadHeaderInfosTGA, ImageUtils::DecompressTGA, CompressSmallTGA},
     {"jpg", ImageUtils::ReadHeaderInfosJPG, ImageUtils::DecompressJPG, CompressFineJPG},
+    {"dds", ImageUtils::ReadHeaderInfosDDS, ImageUtils::DecompressDDS, nullptr, &kDDS},
+    {"ddz", ImageUtils::ReadHeaderInfosDDS, nullptr, nullptr, &kDDZ},
+    {"etc", ImageUtils::ReadHeaderInfosPVR, ImageUtils::DecompressPVR, nullptr, &kETC},
+    {"pvr", ImageUtils::ReadHeaderInfosPVR, ImageUtils::DecompressPVR, nullptr, &kPVR},
+};
+constexpr ImageUtils::FileFormat kOtherFormats[] = {
     {"bmp", ImageUtils::ReadHeaderInfosBMP, ImageUtils::DecompressBMP, ImageUtils::CompressBMP},
     {"ppm", ImageUtils::ReadHeaderInfosPPM, ImageUtils::DecompressPPM, ImageUtils::CompressPPM},
-    {"dds", ImageUtils::ReadHeaderInfosDDS, ImageUtils::DecompressDDS, nullptr},
-    {"ddz", ImageUtils::ReadHeaderInfosDDS, nullptr, nullptr},
-    {"pvr", ImageUtils::ReadHeaderInfosPVR, ImageUtils::DecompressPVR, nullptr},
-    {"etc", ImageUtils::ReadHeaderInfosPVR, ImageUtils::DecompressPVR, nullptr},
 };
 
 using PixelConverter = void (*)(size_t count, const uint8_t* source, uint8_t* destination);
@@ -193,10 +204,17 @@ const ImageUtils::FileFormat* ImageUtils::FindFileFormat(const String& name) {
     const uint32_t length = name.GetLength();
     if (length < 4 || name[length - 4] != '.') return nullptr;
     const String extension = name.Mid(length - 3);
-    for (const FileFormat& format : kFileFormats) {
-        if (extension.Compare(ConstString(format.extension), false) == 0) return &format;
+    using Formats = std::span<const FileFormat>;
+    for (const Formats formats : {Formats(kTextureFormats), Formats(kOtherFormats)}) {
+        for (const FileFormat& format : formats) {
+            if (extension.Compare(ConstString(format.extension), false) == 0) return &format;
+        }
     }
     return nullptr;
+}
+
+std::span<const ImageUtils::FileFormat> ImageUtils::GetTextureFormats() {
+    return kTextureFormats;
 }
 
 bool ImageUtils::DecompressLevel(Format format, uint32_t width, uint32_t height, const uint8_t* source,

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <span>
 
 #include "EngineCore/LowLevel/Core/Buffer.h"
 #include "EngineCore/LowLevel/Core/String.h"
@@ -56,6 +57,15 @@ public:
         bool operator==(const Header&) const = default;
     };
 
+    /// What is known of a file that holds texels as devices take them.
+    struct Container {
+        const char* tag;
+        uint32_t tagOffset;
+        Format firstFormat;
+        Format lastFormat;
+        const char* formats;  ///< as people call them
+        bool isDeflated = false;
+    };
     /// What the engine does with one kind of image file.
     struct FileFormat {
         const char* extension;
@@ -65,9 +75,13 @@ public:
         /// Takes 3 or 4 bytes a pixel. Null when such files are only read.
         bool (*compress)(uint32_t width, uint32_t height, uint32_t bytesPerPixel, const uint8_t* pixels,
                          Buffer& file);
+        /// Null for pictures.
+        const Container* container = nullptr;
     };
     /// By the ending of a file's name; null for any other.
     static const FileFormat* FindFileFormat(const String& name);
+    /// Those that textures can have, from what people paint to what devices take.
+    static std::span<const FileFormat> GetTextureFormats();
 
     /// Larger pictures are refused: no device takes them, and the bytes of smaller ones can be counted in 32
     /// bits.

@@ -32,9 +32,9 @@ float EvaluateShape(uint8_t type, float x) {
 
 }  // namespace
 
-float Wave::Evaluate(float time) const {
-    const float turns = phase + time * frequency;
-    return offset + amplitude * EvaluateShape(type, turns - std::floor(turns));
+float Wave::Evaluate(double time) const {
+    const double turns = phase + time * frequency;
+    return offset + amplitude * EvaluateShape(type, float(turns - std::floor(turns)));
 }
 
 }  // namespace Corvane::EngineCore

@@ -24,7 +24,7 @@ struct Wave {
     float phase = 0;
     float frequency = 0;
 
-    float Evaluate(float time) const;
+    float Evaluate(double time) const;
 };
 
 }  // namespace Corvane::EngineCore

@@ -87,7 +87,14 @@ void GFXIsosurface::Update(const Array<GFXParticle, Memory::kMeshes>& particles)
     FindBalls(particles);
     if (m_balls.IsEmpty()) return;
     std::memset(m_field, 0, sizeof m_field);
-    for (const Ball& ball : m_balls) AddField(ball);
+    // Small drops cost little, however many there are. But no frame can wait for thousands that reach
+    // everywhere.
+    constexpr uint32_t kMostPoints = 1 << 26;
+    uint32_t pointCount = 0;
+    for (const Ball& ball : m_balls) {
+        pointCount += AddField(ball);
+        if (pointCount > kMostPoints) break;
+    }
     FindInside();
 
     m_bounds = Box::Nothing();
@@ -138,7 +145,7 @@ void GFXIsosurface::FindBalls(const Array<GFXParticle, Memory::kMeshes>& particl
     m_color = GFXColor(color.x, color.y, color.z, alpha / (255 * weights));
 }
 
-void GFXIsosurface::AddField(const Ball& ball) {
+uint32_t GFXIsosurface::AddField(const Ball& ball) {
     // Squared distances from the planes of the grid, in shares of the squared reach.
     float squares[3][kPoints];
     int first[3], last[3];
@@ -166,6 +173,7 @@ void GFXIsosurface::AddField(const Ball& ball) {
             }
         }
     }
+    return uint32_t((last[0] - first[0] + 1) * (last[1] - first[1] + 1) * (last[2] - first[2] + 1));
 }
 
 void GFXIsosurface::FindInside() {

@@ -45,7 +45,8 @@ private:
     using EdgeVertices = uint16_t[kPoints][kPoints][3];
 
     void FindBalls(const Array<GFXParticle, Memory::kMeshes>& particles);
-    void AddField(const Ball& ball);
+    /// Gives how many points of the grid it has gone through.
+    uint32_t AddField(const Ball& ball);
     void FindInside();
     /// Goes through the cells between two planes of the grid. False without room for more.
     bool AddTriangles(int x, EdgeVertices* const (&vertices)[2]);

@@ -70,7 +70,7 @@ void LoadMap(File& file, uint64_t flags, uint32_t index, GFXTextureMap& map) {
 
 }  // namespace
 
-float GFXTextureMappingModifier::GetValue(Animation animation, float seconds) const {
+float GFXTextureMappingModifier::GetValue(Animation animation, double seconds) const {
     if (animationFlags >> animation & 1) return waves[animation].Evaluate(seconds);
     return animation == kScaleU || animation == kScaleV ? 1 : 0;
 }

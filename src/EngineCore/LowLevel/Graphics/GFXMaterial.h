@@ -31,7 +31,7 @@ struct GFXTextureMappingModifier {
     Wave waves[kAnimationCount] = {{}, {}, {.offset = 1}, {.offset = 1}, {}};
 
     /// Changes nothing while the animation doesn't run: 0 for translations, 1 for scales.
-    float GetValue(Animation animation, float seconds) const;
+    float GetValue(Animation animation, double seconds) const;
 };
 
 /// How a surface is drawn: its colours, its maps, and how it meets the light and what is behind it.

@@ -1,18 +1,14 @@
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 
-#include <span>
-
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Graphics/GFXTexture.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
 
 namespace {
-
-constexpr const char* kRuntimeOrder[] = {"ddz", "dds", "pvr", "jpg", "tga"};
-constexpr const char* kEditorOrder[] = {"tga", "jpg", "dds", "ddz"};
 
 bool OpenTexture(const String& name, const char* extension, File& file) {
     const String path = ResourceFactory::GetFilePath(Resource::kTexture, name, extension);
@@ -21,11 +17,9 @@ bool OpenTexture(const String& name, const char* extension, File& file) {
 
 /// Opens the first file that the texture has, and gives its format; null when it can't be read.
 const ImageUtils::FileFormat* FindFile(const String& name, File& file) {
-    const bool isRuntime = EngineEnvironment::Get().mode == EngineEnvironment::Mode::kRuntime;
-    for (const char* extension : isRuntime ? std::span<const char* const>(kRuntimeOrder) : kEditorOrder) {
-        if (!OpenTexture(name, extension, file)) continue;
-        const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(file.GetPath());
-        if (format && format->decompress) return format;
+    for (const ImageUtils::FileFormat* format : GFXTexture::GetFileFormats()) {
+        if (!OpenTexture(name, format->extension, file)) continue;
+        if (format->decompress) return format;
         Log::WarningF(Log::kGeneral, "Could not open file '%s' : unhandled compression type",
                       file.GetPath().GetText());
         return nullptr;

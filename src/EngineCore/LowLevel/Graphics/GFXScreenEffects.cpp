@@ -41,10 +41,16 @@ void GFXScreenEffects::Canvas::Destroy() {
 
 void GFXScreenEffects::Begin(const Settings& settings, GFXColor background) {
     m_settings = settings;
+    if (!m_device.HasScreenEffects()) {
+        // These two need no copy of the picture.
+        m_settings = {};
+        m_settings.levels = settings.levels;
+        m_settings.saturation = settings.saturation;
+    }
     GFXRenderTarget& target = *m_device.GetRenderTarget();
     const Vector2 size = {float(target.GetWidth()), float(target.GetHeight())};
     if (std::exchange(m_previousSize, size) != size) ForgetFrames();
-    const bool readsDepth = settings.depthBlur.factor > 0 || settings.velocityBlur.factor > 0;
+    const bool readsDepth = m_settings.depthBlur.factor > 0 || m_settings.velocityBlur.factor > 0;
     m_isOffScreen = readsDepth && m_frame.Create(target.GetWidth(), target.GetHeight()) &&
                     m_frame.HasReadableDepth() && m_device.EnableRenderToFramebuffer(m_frame.object);
     if (m_isOffScreen) {
@@ -146,9 +152,9 @@ void GFXScreenEffects::Distort() {
     const Settings::Distortion& distortion = m_settings.distortion;
     const GFXSurface* picture = distortion.amplitude > 0 ? GetPicture() : nullptr;
     if (!picture) return;
-    const float turns = m_device.GetTime() * distortion.frequency;
-    ReplacePicture().Distortion(*picture, distortion.amplitude, (turns - std::floor(turns)) * 2 * Math::kPi,
-                                distortion.tiling);
+    const double turns = m_device.GetTime() * distortion.frequency;
+    ReplacePicture().Distortion(*picture, distortion.amplitude,
+                                float(turns - std::floor(turns)) * 2 * Math::kPi, distortion.tiling);
 }
 
 void GFXScreenEffects::Bloom() {

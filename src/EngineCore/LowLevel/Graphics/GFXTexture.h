@@ -43,6 +43,9 @@ public:
     bool CreateDepth16(uint16_t width, uint16_t height, Usage usage) {
         return CreateDepth(ImageUtils::kDepth16, width, height, usage);
     }
+    /// What a texture's file may be, in the order in which it is looked for. Games begin with what the device
+    /// takes as it is, editors with what people paint.
+    static Array<const ImageUtils::FileFormat*> GetFileFormats();
     /// The file's ending tells its format. A JPEG file is decoded on a thread of its own: the texture stays
     /// empty until `FinishLoading` finds it done.
     bool CreateFromFile(const String& path);
@@ -59,8 +62,6 @@ public:
     bool AllocDeviceData(bool upload) override;
 
 private:
-    struct Container;
-
     GFXTexture() : Resource(kTexture) {}
 
     static bool IsDeviceReady();
@@ -69,11 +70,9 @@ private:
     bool CreateColor(Format format, uint16_t width, uint16_t height, Usage usage, const uint8_t* texels);
     bool CreateDepth(Format format, uint16_t width, uint16_t height, Usage usage);
 
-    bool LoadRuntimeFile();
-    bool LoadEditedFile();
+    bool LoadNewerExport();
     bool LoadFileOf(const char* extension);
-    bool CreateFromContainer(File& file, const ImageUtils::FileFormat& fileFormat,
-                             const Container& container);
+    bool CreateFromContainer(File& file, const ImageUtils::FileFormat& fileFormat);
     bool CreateFromPicture(File& file, const ImageUtils::FileFormat& fileFormat);
     bool CreateFromJPG(File& file);
 

@@ -31,10 +31,10 @@ void GFXTextureClip::RemoveTexture(GFXTexture* texture) {
     }
 }
 
-GFXTexture* GFXTextureClip::GetTextureAtTime(float seconds) const {
+GFXTexture* GFXTextureClip::GetTextureAtTime(double seconds) const {
     if (m_textures.IsEmpty()) return nullptr;
-    const float passes = seconds * Math::InvIfNotNull(m_duration);
-    const float position = (passes - std::floor(passes)) * float(m_textures.GetCount());
+    const double passes = seconds * Math::InvIfNotNull(m_duration);
+    const float position = float(passes - std::floor(passes)) * float(m_textures.GetCount());
     return m_textures[position < float(m_textures.GetCount()) ? uint32_t(position) : 0];
 }
 

@@ -20,7 +20,7 @@ public:
     float GetDuration() const { return m_duration; }
     void SetDuration(float seconds) { m_duration = seconds; }
     /// Null for an empty clip.
-    GFXTexture* GetTextureAtTime(float seconds) const;
+    GFXTexture* GetTextureAtTime(double seconds) const;
 
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override;
     /// Adds the file's textures to those that are there; `Reload` replaces them.

@@ -36,7 +36,7 @@ GFXTextureMap& GFXTextureMap::operator=(Resource* resource) {
     return *this;
 }
 
-GFXTexture* GFXTextureMap::GetTexture(float seconds) const {
+GFXTexture* GFXTextureMap::GetTexture(double seconds) const {
     if (!m_resource) return nullptr;
     switch (m_type) {
         case kTexture:

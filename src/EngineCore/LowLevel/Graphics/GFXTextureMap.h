@@ -29,7 +29,7 @@ public:
     Resource* operator->() const { return m_resource; }
     Type GetType() const { return m_type; }
     /// What there is to see at a time; may be null at any time.
-    GFXTexture* GetTexture(float seconds) const;
+    GFXTexture* GetTexture(double seconds) const;
 
     /// The map itself, and what it refers to.
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const;

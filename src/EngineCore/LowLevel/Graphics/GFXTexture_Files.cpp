@@ -13,16 +13,6 @@
 
 namespace Corvane::EngineCore {
 
-/// Files that hold texels as devices take them.
-struct GFXTexture::Container {
-    const char* extension;
-    const char* tag;
-    uint32_t tagOffset;
-    Format firstFormat;
-    Format lastFormat;
-    const char* formats;
-};
-
 namespace {
 
 /// Unpacks the levels of a DDZ file.
@@ -82,8 +72,9 @@ uint32_t GetTextureSide(uint32_t side) {
 
 bool GFXTexture::Load() {
     if (!IsDeviceReady()) return false;
-    const bool isRuntime = EngineEnvironment::Get().mode == EngineEnvironment::Mode::kRuntime;
-    if (!(isRuntime ? LoadRuntimeFile() : LoadEditedFile())) {
+    const auto load = [this](const ImageUtils::FileFormat* format) { return LoadFileOf(format->extension); };
+    const Array<const ImageUtils::FileFormat*> formats = GetFileFormats();
+    if (!LoadNewerExport() && std::none_of(formats.begin(), formats.end(), load)) {
         Log::WarningF(Log::kLoadSave, "Could not load texture '%s'", GetName().GetText());
         return false;
     }
@@ -91,17 +82,23 @@ bool GFXTexture::Load() {
     return true;
 }
 
-bool GFXTexture::LoadRuntimeFile() {
-    const GFXCapabilities& can = GFXDevice::GetInstance()->GetCapabilities();
-    const auto load = [this](const char* extension) { return LoadFileOf(extension); };
-    // What the device takes as it is comes first. What it must have unpacked is better than no texture.
-    return (can.pvrtcTextures && load("pvr")) || (can.etc1Textures && load("etc")) || load("ddz") ||
-           load("dds") || load("jpg") || load("tga") || (!can.pvrtcTextures && load("pvr")) ||
-           (!can.etc1Textures && load("etc"));
+Array<const ImageUtils::FileFormat*> GFXTexture::GetFileFormats() {
+    Array<const ImageUtils::FileFormat*> formats;
+    for (const ImageUtils::FileFormat& format : ImageUtils::GetTextureFormats()) formats.Add(&format);
+    if (EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor) return formats;
+    std::reverse(formats.begin(), formats.end());
+    // What the device must have unpacked is better than no texture.
+    const GFXDevice* device = GFXDevice::GetInstance();
+    std::stable_partition(formats.begin(), formats.end(), [device](const ImageUtils::FileFormat* format) {
+        return !format->container || (device && device->HasTextureFormat(format->container->firstFormat));
+    });
+    return formats;
 }
 
-bool GFXTexture::LoadEditedFile() {
+/// Editors write a DDS file beside the picture from which it is made.
+bool GFXTexture::LoadNewerExport() {
     const EngineEnvironment& environment = EngineEnvironment::Get();
+    if (environment.mode != EngineEnvironment::Mode::kEditor) return false;
     const auto getPath = [this](const String& base, const char* extension) {
         return base + ResourceFactory::GetFilePath(kTexture, GetName(), extension);
     };
@@ -113,11 +110,7 @@ bool GFXTexture::LoadEditedFile() {
         FileUtils::GetFileLastWriteTime(getPath(environment.workPath, "tga"), sourceTime) &&
         FileUtils::GetFileLastWriteTime(exported, exportTime) &&
         FileUtils::CompareFileTime(sourceTime, exportTime) < 0;
-    if (isExportNewer && CreateFromFile(exported)) return true;
-
-    constexpr const char* kExtensions[] = {"tga", "jpg", "dds", "ddz"};
-    return std::any_of(std::begin(kExtensions), std::end(kExtensions),
-                       [this](const char* extension) { return LoadFileOf(extension); });
+    return isExportNewer && CreateFromFile(exported);
 }
 
 bool GFXTexture::LoadFileOf(const char* extension) {
@@ -128,13 +121,6 @@ bool GFXTexture::LoadFileOf(const char* extension) {
 }
 
 bool GFXTexture::CreateFromFile(const String& path) {
-    static constexpr char kDDSFormats[] = "R8G8B8, A8R8G8B8, DXT1, DXT3, or DXT5";
-    static constexpr Container kContainers[] = {
-        {"dds", "DDS ", 0, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats},
-        {"ddz", "DDZ ", 0, ImageUtils::kRGB, ImageUtils::kDXT5, kDDSFormats},
-        {"pvr", "PVR!", 44, ImageUtils::kPVRTC2, ImageUtils::kPVRTCA4, "compressed using PVRTC2 or PVRTC4"},
-        {"etc", "PVR!", 44, ImageUtils::kETC1, ImageUtils::kETC1, "compressed using ETC1"},
-    };
     Destroy();
     const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(path);
     const String extension = format ? format->extension : "";
@@ -144,22 +130,20 @@ bool GFXTexture::CreateFromFile(const String& path) {
     }
     File file;
     if (!file.OpenForLoad(path)) return false;
-    for (const Container& container : kContainers) {
-        if (extension == container.extension) return CreateFromContainer(file, *format, container);
-    }
+    if (format->container) return CreateFromContainer(file, *format);
     if (extension == "jpg") return CreateFromJPG(file);
     return (extension != "tga" || CheckTGA(file)) && CreateFromPicture(file, *format);
 }
 
-bool GFXTexture::CreateFromContainer(File& file, const ImageUtils::FileFormat& fileFormat,
-                                     const Container& container) {
+bool GFXTexture::CreateFromContainer(File& file, const ImageUtils::FileFormat& fileFormat) {
+    const ImageUtils::Container& container = *fileFormat.container;
     const char* path = file.GetPath().GetText();
     const uint8_t* data = file.GetStream().GetData();
     uint32_t size = file.GetSize();
     if (size < container.tagOffset + 4) return false;
     if (std::memcmp(data + container.tagOffset, container.tag, 4) != 0) {
         Log::WarningF(Log::kLoadSave, "The file \"%s\" doesn't appear to be a valid .%s file !", path,
-                      container.extension);
+                      fileFormat.extension);
         return false;
     }
     ImageUtils::Header header;
@@ -170,8 +154,7 @@ bool GFXTexture::CreateFromContainer(File& file, const ImageUtils::FileFormat& f
     }
     if (isValid && !CheckSize(header.width, header.height)) return false;
     Buffer levels;
-    const bool isDeflated = std::strcmp(container.extension, "ddz") == 0;
-    if (!isValid || (isDeflated && !Inflate(file, header, levels))) {
+    if (!isValid || (container.isDeflated && !Inflate(file, header, levels))) {
         Log::WarningF(Log::kLoadSave, "The file \"%s\" is damaged !", path);
         return false;
     }
@@ -180,8 +163,8 @@ bool GFXTexture::CreateFromContainer(File& file, const ImageUtils::FileFormat& f
             Log::kLoadSave,
             "The file \"%s\" has a width and/or height smaller than 8, this may crash on some systems", path);
     }
-    data = isDeflated ? levels.GetData() : data + header.dataOffset;
-    size = isDeflated ? levels.GetSize() : size - header.dataOffset;
+    data = container.isDeflated ? levels.GetData() : data + header.dataOffset;
+    size = container.isDeflated ? levels.GetSize() : size - header.dataOffset;
     // These files put blue first.
     const Format format = header.format == ImageUtils::kRGB    ? ImageUtils::kBGR
                           : header.format == ImageUtils::kARGB ? ImageUtils::kBGRA

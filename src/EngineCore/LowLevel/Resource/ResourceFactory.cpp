@@ -1,6 +1,7 @@
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 #include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -12,12 +13,12 @@ ResourceFactory* s_instance = nullptr;
 struct Kind {
     const char* folder = nullptr;
     /// The first one is that of new files.
-    const char* extensions[6] = {};
+    const char* extensions[2] = {};
 };
 
 constexpr Kind kKinds[Resource::kTypeCount] = {
     {},
-    {"Textures/", {"tga", "jpg", "dds", "ddz", "pvr", "etc"}},
+    {"Textures/"},  // those of images
     {"Meshes/", {"msh"}},
     {"Materials/", {"mat"}},
     {"Fonts/", {"fnt"}},
@@ -75,11 +76,15 @@ const char* ResourceFactory::GetFolder(Resource::Type type) {
 
 uint32_t ResourceFactory::GetExtensionCount(Resource::Type type) {
     uint32_t count = 0;
-    for (const char* extension : GetKind(type).extensions) count += extension != nullptr;
+    while (*GetExtension(type, count)) ++count;
     return count;
 }
 
 const char* ResourceFactory::GetExtension(Resource::Type type, uint32_t index) {
+    if (type == Resource::kTexture) {
+        const auto formats = ImageUtils::GetTextureFormats();
+        return index < formats.size() ? formats[index].extension : "";
+    }
     const Kind& kind = GetKind(type);
     const char* extension = index < std::size(kind.extensions) ? kind.extensions[index] : nullptr;
     return extension ? extension : "";
@@ -87,9 +92,9 @@ const char* ResourceFactory::GetExtension(Resource::Type type, uint32_t index) {
 
 Resource::Type ResourceFactory::GetTypeByExtension(const String& extension) {
     for (const Kind& kind : kKinds) {
-        for (const char* known : kind.extensions) {
-            if (known && extension.Compare(ConstString(known), false) == 0)
-                return Resource::Type(&kind - kKinds);
+        const auto type = Resource::Type(&kind - kKinds);
+        for (uint32_t i = 0; kind.folder && *GetExtension(type, i); ++i) {
+            if (extension.Compare(ConstString(GetExtension(type, i)), false) == 0) return type;
         }
     }
     return Resource::kNoType;

@@ -1,5 +1,6 @@
 #include "EngineCore/HighLevel/Rendering/Renderer.h"
 
+#include <functional>
 #include <limits>
 
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
@@ -158,6 +159,9 @@ TEST_F(RendererScreenEffectsTest, TheEyesDoNotMixTheirPictures) {
             EXPECT_TRUE(Screen::IsSame(drawFrames(), picture)) << int(mode);
             *factor = 0;
         }
+        effects.distortionFactor = effects.distortionAmplitude = 1;
+        EXPECT_TRUE(Screen::IsSame(drawFrames(), picture)) << int(mode);
+        effects.distortionFactor = 0;
     }
 }
 
@@ -242,6 +246,38 @@ TEST_F(RendererScreenEffectsTest, NothingShinesThroughOfALostPicture) {
     EXPECT_TRUE(Screen::IsSame(Draw(), picture));
     Kernel::GetInstance()->HandleGraphicContextLoss();
     EXPECT_TRUE(Screen::IsSame(Draw(), picture));
+}
+
+TEST_F(RendererScreenEffectsTest, NothingShinesThroughOfWhatWasLeft) {
+    m_game->AddReferencedScene("Other", 0);
+    const Ref<Scene> level = m_scene, other = m_game->GetReferencedScene("Other");
+    other->SetActiveCamera(other->CreateObject(Object::kTypeCamera));
+    for (Scene* scene : {level.Get(), other.Get()}) {
+        scene->GetActiveCamera()->GetCameraAttributes()->effects.motionBlurFactor = 0.9f;
+        SceneSettings& settings = scene->GetSettings();
+        settings.background.color = GFXColor(0x000000FF);
+        settings.bloom = {
+            .exposure = 1, .threshold = 0.5f, .kernelSize = 1, .coloring = 1, .motionBlur = 0.9f};
+    }
+    const struct {
+        const char* name;
+        std::function<void()> leave;
+    } rows[] = {
+        {"another level", [&] { m_scene = other; }},
+        {"a menu without a level", [&] { m_renderer->Draw(nullptr, true); }},
+        {"a movie", [&] { m_renderer->DrawOverlayMovie(nullptr); }},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        m_scene = level;
+        m_box->SetStatus(Object::kStatusVisible, true);
+        for (int frame = 0; frame < 5; ++frame) Draw();
+        m_box->SetStatus(Object::kStatusVisible, false);
+        row.leave();
+        const Picture picture = Draw();
+        Screen::Save(picture, std::string("-") + row.name);
+        EXPECT_TRUE(Screen::IsColor(picture, 0x000000FF, 0));
+    }
 }
 
 }  // namespace Corvane::EngineCore

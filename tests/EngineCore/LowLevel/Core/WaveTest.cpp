@@ -33,4 +33,16 @@ TEST(Wave, Shapes) {
     }
 }
 
+TEST(Wave, RunsAsSmoothlyAfterMonths) {
+    Wave wave;
+    wave.type = Wave::kSawtooth;
+    wave.amplitude = 1;
+    wave.frequency = 0.5f;
+    constexpr double kHundredDays = 100 * 24 * 3600, kFrame = 1 / 60.;
+    for (int frame = 0; frame < 60; ++frame) {
+        const double time = kHundredDays + frame * kFrame;
+        EXPECT_NEAR(wave.Evaluate(time + kFrame) - wave.Evaluate(time), kFrame / 2, 1e-6) << frame;
+    }
+}
+
 }  // namespace Corvane::EngineCore

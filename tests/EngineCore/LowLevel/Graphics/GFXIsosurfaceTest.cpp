@@ -107,6 +107,23 @@ TEST_F(GFXIsosurfaceTest, NeverTears) {
     }
 }
 
+TEST_F(GFXIsosurfaceTest, FollowsSmallDropsWithoutEndAndLargeOnesForAWhile) {
+    constexpr int kCount = 20000;
+    const GFXParticle last = MakeParticle({4, 0, 0}, 0.9f);
+    Particles drops, crowd;
+    for (int i = 0; i < kCount; ++i) {
+        drops.Add(MakeParticle({}, 1e-4f));
+        crowd.Add(MakeParticle({}, 0.9f));
+    }
+    drops.Add(last);
+    crowd.Add(last);
+    const auto reachesLast = [this] { return m_surface.GetBoundingBox().max.x > 4; };
+    Measure(drops);
+    EXPECT_TRUE(reachesLast());
+    Measure(crowd);
+    EXPECT_FALSE(reachesLast());
+}
+
 TEST_F(GFXIsosurfaceTest, BearsNonsense) {
     const float kInfinity = std::numeric_limits<float>::infinity(), kNaN = std::nanf("");
     const GFXParticle ball = MakeParticle({}, 0.9f);

@@ -283,9 +283,9 @@ TEST_F(GFXPixelMapTest, MakesBrushesOfTextures) {
         const char* source;
         uint8_t alpha;
     } rows[] = {{"dds", "Plain24.dds", 255},
-                {"pvr", "ETC1.pvr", 255},
                 {"jpg", "Baseline.jpg", 255},
-                {"tga", "Plain32.tga", 235}};
+                {"tga", "Plain32.tga", 235},
+                {"pvr", "ETC1.pvr", 255}};
     for (const auto& row : rows) write(std::string("Image.") + row.extension, row.source);
     for (const auto& row : rows) {
         ASSERT_TRUE(map->CreateBrushFromTexture("Brush", "Folder/Image")) << row.source;

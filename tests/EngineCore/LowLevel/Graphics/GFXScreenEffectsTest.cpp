@@ -107,6 +107,25 @@ TEST_F(GFXScreenEffectsTest, ChangesColors) {
     }
 }
 
+TEST_F(GFXScreenEffectsTest, SlowDevicesChangeColorsAlone) {
+    Settings colors;
+    colors.levels = {2, 1, 0.5f};
+    colors.saturation = {0.25f, 0, 0};
+    const Picture picture = DrawLamp(colors);
+    Settings all = colors;
+    all.motionBlur = 0.5f;
+    all.depthBlur = {.factor = 1, .focusMin = 0, .focusMax = 0, .near = 1, .far = 100};
+    all.velocityBlur.factor = 1;
+    all.distortion = {.amplitude = 0.2f, .frequency = 1, .tiling = 10};
+    all.bloom.intensity = 1;
+    all.bloom.threshold = 0;
+    all.contrast = 1;
+    all.monochrome.factor = 1;
+    EXPECT_FALSE(IsSame(DrawLamp(all), picture, 50));
+    device->EnableScreenEffects(false);
+    for (int frame = 0; frame < 3; ++frame) EXPECT_TRUE(IsSame(DrawLamp(all), picture, 0));
+}
+
 TEST_F(GFXScreenEffectsTest, LightsBloom) {
     Settings settings;
     settings.bloom = {.intensity = 2, .threshold = 0.6f, .coloring = 1};

@@ -34,15 +34,12 @@ TEST_F(GFXTextureClipTest, PlaysInALoop) {
     EXPECT_FALSE(clip->AddTexture(nullptr));
     clip->SetDuration(2);
     const struct {
-        float seconds;
+        double seconds;
         uint32_t index;
-    } rows[] = {{0, 0},
-                {0.5f, 1},
-                {2.25f, 0},
-                {3.9f, 3},
-                {-0.1f, 3},
-                {1e30f, 0},
-                {std::numeric_limits<float>::infinity(), 0}};
+    } rows[] = {{0, 0},     {0.5f, 1},
+                {2.25f, 0}, {3.9f, 3},
+                {-0.1f, 3}, {100 * 24 * 3600 + 0.5, 1},
+                {1e30f, 0}, {std::numeric_limits<float>::infinity(), 0}};
     for (const auto& row : rows)
         EXPECT_EQ(clip->GetTextureAtTime(row.seconds), clip->GetTextures()[row.index].Get()) << row.seconds;
     clip->SetDuration(0);

@@ -237,6 +237,12 @@ TEST_F(GFXTextureTest, TriesTheFilesInAnOrder) {
     EXPECT_EQ(loadedColor(), 0xFF00FFFFu);
     std::filesystem::last_write_time(dds, sourceTime + std::chrono::seconds(1));
     EXPECT_EQ(loadedColor(), 0x00FF00FFu);
+    // Whatever games can show, the editor shows, too.
+    std::filesystem::remove(folder / "Resources/Textures/Any.tga");
+    for (const int i : {3, 2, 1, 0}) {
+        EXPECT_EQ(loadedColor(), files[i].color) << files[i].extension;
+        std::filesystem::remove(folder / ("Resources/Textures/Any." + std::string(files[i].extension)));
+    }
 }
 
 TEST_F(GFXTextureTest, HasItsMipLevels) {

@@ -34,6 +34,7 @@ struct GFXCapabilities {
     bool fragmentPrograms = false;
     bool hardwareBuffers = false;
     bool dynamicHardwareBuffers = false;
+    bool indexRanges = false;  ///< draws can tell the largest index that they take
     bool stencil = false;
     bool renderToTexture = false;
     bool projectors = false;

@@ -169,7 +169,6 @@ void GFXDevice::Clear(bool color, bool depth, bool stencil) {
 void GFXDevice::Swap() {
     if (GFXDeviceContext* context = GFXDeviceContext::GetCurrent()) context->Swap();
     m_timer.Update();
-    m_time = m_timer.GetElapsed();
 }
 
 void GFXDevice::SetColorBufferAccess(bool writes) {

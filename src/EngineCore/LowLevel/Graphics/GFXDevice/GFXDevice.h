@@ -107,7 +107,7 @@ public:
     /// Shows what was drawn.
     void Swap();
     /// Seconds from the device's construction to the last `Swap`.
-    float GetTime() const { return m_time; }
+    double GetTime() const { return m_timer.GetElapsed(); }
     /// Screen refreshes per frame, at most 4. This back end leaves the pace to the host.
     void SetSwapInterval(int interval) { m_swapInterval = uint8_t(interval < 4 ? interval : 4); }
     /// Degrees: 0, 90, 180 or -90.
@@ -116,6 +116,9 @@ public:
     /// How sharp textures stay that are seen at a slant: 1, 2, 4, 8 or 16, and no more than the GPU can.
     void SetAnisotropyLevel(uint32_t level) { m_anisotropyLevel = level; }
     uint32_t GetAnisotropyLevel() const { return std::min(m_anisotropyLevel, m_capabilities.maxAnisotropy); }
+    /// Slow devices leave out what `GFXScreenEffects` does, but for levels and saturation.
+    void EnableScreenEffects(bool enable) { m_hasScreenEffects = enable; }
+    bool HasScreenEffects() const { return m_hasScreenEffects; }
 
     /// The render target's viewport in pixels of the surface that is drawn into, and from it the aspect
     /// ratio.
@@ -138,6 +141,8 @@ public:
     /// leaves the texels undefined.
     bool CreateHardwareTexture2D(uint32_t& name, ImageUtils::Format format, uint32_t width, uint32_t height,
                                  uint32_t levels, const void* data, size_t size);
+    /// Whether the device takes texels of the format as they are.
+    bool HasTextureFormat(ImageUtils::Format format) const;
     /// The bytes of one level, 0 for a format that no texture can have.
     static size_t GetTextureLevelSize(ImageUtils::Format format, uint32_t width, uint32_t height);
     /// RGB and RGBA only, without gaps between the rows.
@@ -359,9 +364,9 @@ private:
     uint8_t m_swapInterval = 0;
     ScreenRotation m_viewportRotation;
     uint32_t m_anisotropyLevel = 1;
+    bool m_hasScreenEffects = true;
     float m_aspectRatio = 1;
     Timer m_timer;
-    float m_time = 0;
 
     IntegerHashTable<TextureState> m_textureStates;
     FrameBuffers m_renderToTexture;

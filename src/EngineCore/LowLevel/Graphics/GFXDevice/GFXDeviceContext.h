@@ -232,7 +232,7 @@ public:
     /// Draw with the linked program; without one nothing is drawn. `mode` and `type` are the GL's.
     void DrawPrimitive(uint32_t mode, uint32_t first, uint32_t count);
     void DrawIndexedPrimitivePointer(uint32_t mode, uint32_t count, uint32_t type, const void* indices);
-    void DrawIndexedPrimitiveBuffer(uint32_t mode, size_t offset, uint32_t count, uint32_t type,
+    void DrawIndexedPrimitiveBuffer(uint32_t mode, uint32_t largestIndex, uint32_t count, uint32_t type,
                                     uint32_t buffer);
 
     // Something was deleted, or bound past this context: what the GL has bound is no longer known.

@@ -11,12 +11,6 @@ namespace {
 
 using Vertex = GFX2DCanvas::Vertex;
 
-// Special programs.
-constexpr uint32_t kColoredVertices = 4;
-constexpr uint32_t kPositionsOnly = 6;
-constexpr uint32_t kDoubledTexture = 57;
-constexpr uint32_t kBlack = 61;
-
 /// A box whose corners are more or less round, as every shape is.
 class RoundBox {
 public:
@@ -133,7 +127,7 @@ bool GFXDevice::Draw2DBegin(bool noScreenRotation, float aspectFactor) {
     context->Reset();
     ReleaseSources();
     SetupViewport(aspectFactor);
-    return SetupSpecialLinkedProgram(kColoredVertices, kDoubledTexture) &&
+    return SetupSpecialLinkedProgram(SpecialProgram::kColoredVertices, SpecialProgram::kDoubledTexture) &&
            m_canvas.Begin(*this, noScreenRotation ? ScreenRotation() : m_viewportRotation, aspectFactor);
 }
 
@@ -221,7 +215,7 @@ void GFXDevice::BlendColor(GFXColor color, float opacity) {
 bool GFXDevice::PrepareStencilForStereoRendering(bool horizontal) {
     if (!Draw2DBegin(true)) return false;
     GFXDeviceContext& context = *GFXDeviceContext::GetCurrent();
-    const bool isReady = SetupSpecialLinkedProgram(kPositionsOnly, kBlack);
+    const bool isReady = SetupSpecialLinkedProgram(SpecialProgram::kPositionsOnly, SpecialProgram::kBlack);
     if (isReady) {
         // No pixel passes the test, and so each one inverts what is there.
         context.SetRenderState(GFXDeviceContext::kColorWrites, 0);

@@ -8,10 +8,6 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-// Special programs.
-constexpr uint32_t kColoredVertices = 4;
-constexpr uint32_t kPlainColor = 59;
-
 constexpr uint32_t kStepsPerPoint = 8;
 
 }  // namespace
@@ -27,7 +23,7 @@ bool GFXDevice::DrawCurveBegin() {
     context->viewMatrix = m_viewMatrix;
     context->SetRenderState(GFXDeviceContext::kDepthTest, 1);
     context->SetRenderState(GFXDeviceContext::kBlending, 1);
-    return SetupSpecialLinkedProgram(kColoredVertices, kPlainColor);
+    return SetupSpecialLinkedProgram(SpecialProgram::kColoredVertices, SpecialProgram::kPlainColor);
 }
 
 GFXDevice::LineVertex* GFXDevice::BeginLines(uint32_t vertexCount) {

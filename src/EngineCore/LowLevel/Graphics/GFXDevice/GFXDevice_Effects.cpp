@@ -10,10 +10,6 @@ namespace {
 
 using Vertex = GFX2DCanvas::Vertex;
 
-// Special programs.
-constexpr uint32_t kColoredVertices = 4;
-constexpr uint32_t kDoubledTexture = 57;
-
 uint32_t PackColor(GFXColor color, float opacity) {
     if (opacity < 1) color.ScaleAF(opacity);
     return GFX2DCanvas::PackColor(color);
@@ -56,12 +52,12 @@ bool GFXDevice::OpenCanvasInWorld(bool writesDepth, uint32_t vertexProgramID, ui
 
 bool GFXDevice::DrawEffectsBegin(bool isUpsideDown) {
     m_turnsParticles = isUpsideDown;
-    return OpenCanvasInWorld(false, kColoredVertices, kDoubledTexture);
+    return OpenCanvasInWorld(false, SpecialProgram::kColoredVertices, SpecialProgram::kDoubledTexture);
 }
 
 /// False while the texture is still being loaded.
 bool GFXDevice::SetEffectLook(const GFXTextureMap& map, bool isAdditive, GFXDeviceContext::Wrap wrapV) {
-    GFXTexture* texture = map.GetTexture(m_time);
+    GFXTexture* texture = map.GetTexture(GetTime());
     if (texture && !texture->GetDeviceTexture()) return false;
     m_canvas.SetLook({.texture = texture,
                       .blendMode = isAdditive ? GFX2DShape::kAdd : GFX2DShape::kBlend,

@@ -13,14 +13,10 @@ namespace {
 
 using Context = GFXDeviceContext;
 
-// Special programs.
-constexpr uint32_t kSwayingVertices = 0;
-constexpr uint32_t kCutTexture = 62;
-
 }  // namespace
 
 bool GFXDevice::DrawGrassBegin(GFXDrawSettings::Fog fog) {
-    if (!OpenCanvasInWorld(true, kSwayingVertices, kCutTexture)) return false;
+    if (!OpenCanvasInWorld(true, SpecialProgram::kSwayingVertices, SpecialProgram::kCutTexture)) return false;
     Context& context = *Context::GetCurrent();
     // Series for the sine and, after its leading 1, for the cosine.
     context.SetVertexProgramConstant(1, Context::kVPCustom0 + 1, 1, -0.161616161f, 0.00833330024f,
@@ -50,7 +46,7 @@ void GFXDevice::DrawGrass(const GFXGrass& grass) {
     m_canvas.SetLook(look);
     Context& context = *Context::GetCurrent();
     context.SetRenderStateFloat(Context::kAlphaReference, grass.alphaReference);
-    const float phase = std::fmod(grass.windSpeed * m_time, 2 * Math::kPi);
+    const float phase = float(std::fmod(grass.windSpeed * GetTime(), 2.0 * Math::kPi));
     context.SetVertexProgramConstant(0, Context::kVPCustom0, phase, std::max(grass.windAmplitude, 0.f), 0, 1);
 
     for (const GFXEntityAnchor* anchor = grass.anchors; anchor != grass.anchors + grass.count; ++anchor) {

@@ -9,11 +9,6 @@ namespace {
 
 using Context = GFXDeviceContext;
 
-// Special programs.
-constexpr uint32_t kOceanVertices = 3;
-constexpr uint32_t kOceanWithFoam = 56;
-constexpr uint32_t kOceanWithoutFoam = 63;
-
 }  // namespace
 
 void GFXDevice::DrawOcean(const GFXOcean& ocean, const GFXSurface& reflection, const GFXSurface& refraction,
@@ -67,7 +62,9 @@ void GFXDevice::DrawOcean(const GFXOcean& ocean, const GFXSurface& reflection, c
     const Vector3 right = Vector3(m_viewMatrixInv[0], 0, m_viewMatrixInv[2]).Normalize();
     setConstant(3, ocean.reflectionNoiseScale, ocean.refractionNoiseScale, right.x, right.z);
 
-    if (!SetupSpecialLinkedProgram(kOceanVertices, hasFoam ? kOceanWithFoam : kOceanWithoutFoam)) return;
+    const uint32_t fragmentProgram =
+        hasFoam ? SpecialProgram::kOceanWithFoam : SpecialProgram::kOceanWithoutFoam;
+    if (!SetupSpecialLinkedProgram(SpecialProgram::kOceanVertices, fragmentProgram)) return;
     context->RemoveStreams();
     context->SetStream(Context::kPositionStream, m_vertexSource, GFXVertexBuffer::kPosition);
     context->SetStream(Context::kNormalStream, m_vertexSource, GFXVertexBuffer::kNormal);

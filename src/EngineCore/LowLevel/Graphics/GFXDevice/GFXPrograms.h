@@ -100,6 +100,36 @@ struct FPUConfig {
     static FPUConfig Unpack(uint32_t id);
 };
 
+/// Programs that are written for one purpose each. Their dumps are named by these numbers.
+struct SpecialProgram {
+    enum Vertex : uint32_t {
+        kSwayingVertices = 0,
+        kBlurAcross = 1,
+        kBlurUpwards = 2,
+        kOceanVertices = 3,
+        kColoredVertices = 4,
+        kWholePicture = 5,
+        kPositionsOnly = 6,
+    };
+    enum Fragment : uint32_t {
+        kMonochrome = 2,
+        kContrast = 4,
+        kBlur = 6,
+        kBypass = 12,
+        kHighPass = 14,
+        kSum = 16,
+        kDepthBlend = 20,
+        kVelocityBlur = 24,
+        kDistortion = 28,
+        kOceanWithFoam = 56,
+        kDoubledTexture = 57,
+        kPlainColor = 59,
+        kBlack = 61,
+        kCutTexture = 62,
+        kOceanWithoutFoam = 63,
+    };
+};
+
 /// A compiled shader object, 0 when the program could not be made.
 struct VertexProgram {
     uint32_t shader = 0;

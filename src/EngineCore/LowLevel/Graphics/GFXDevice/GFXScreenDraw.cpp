@@ -7,19 +7,6 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-// Special programs.
-constexpr uint32_t kWholePicture = 5;
-constexpr uint32_t kMonochrome = 2;
-constexpr uint32_t kContrast = 4;
-constexpr uint32_t kBlur = 6;
-constexpr uint32_t kBypass = 12;
-constexpr uint32_t kHighPass = 14;
-constexpr uint32_t kSum = 16;
-constexpr uint32_t kDepthBlend = 20;
-constexpr uint32_t kVelocityBlur = 24;
-constexpr uint32_t kDistortion = 28;
-constexpr uint32_t kPlainColor = 59;
-
 constexpr Vector3 kLuminance = {0.299f, 0.587f, 0.114f};
 
 struct BlendFactors {
@@ -79,7 +66,7 @@ GFXScreenDraw::~GFXScreenDraw() {
 }
 
 void GFXScreenDraw::Draw(const Pass& pass) {
-    Draw(pass, kWholePicture, {0, 0, 0, 0});
+    Draw(pass, SpecialProgram::kWholePicture, {0, 0, 0, 0});
 }
 
 void GFXScreenDraw::Draw(const Pass& pass, uint32_t vertexProgram, const Vector4& offsets) {
@@ -114,23 +101,25 @@ void GFXScreenDraw::Draw(const Pass& pass, uint32_t vertexProgram, const Vector4
 
 void GFXScreenDraw::Color(const Vector3& color, BlendMode mode) {
     if (m_context) m_context->material.emissive = GFXColor(color.x, color.y, color.z, 1);
-    Draw({kPlainColor, {}, {}, mode});
+    Draw({SpecialProgram::kPlainColor, {}, {}, mode});
 }
 
 void GFXScreenDraw::Picture(const GFXSurface& picture, BlendMode mode, float opacity) {
-    Draw({kBypass, {&picture}, {{0, 0, 0, opacity}}, mode, opacity});
+    Draw({SpecialProgram::kBypass, {&picture}, {{0, 0, 0, opacity}}, mode, opacity});
 }
 
 void GFXScreenDraw::Monochrome(const GFXSurface& picture, const Vector3& color, float opacity) {
-    Draw({kMonochrome, {&picture}, {{color, opacity}}, kBlend, opacity});
+    Draw({SpecialProgram::kMonochrome, {&picture}, {{color, opacity}}, kBlend, opacity});
 }
 
 void GFXScreenDraw::Contrast(const GFXSurface& picture, float amount) {
-    Draw({kContrast, {&picture}, {{0.5f, 0.5f, 0.5f, 0.5f}, {amount, amount, amount, amount}}});
+    Draw({SpecialProgram::kContrast,
+          {&picture},
+          {{0.5f, 0.5f, 0.5f, 0.5f}, {amount, amount, amount, amount}}});
 }
 
 void GFXScreenDraw::HighPass(const GFXSurface& picture, float threshold, float coloring, float opacity) {
-    Draw({kHighPass,
+    Draw({SpecialProgram::kHighPass,
           {&picture},
           {{threshold, Math::InvIfNotNull(1 - threshold), 0, opacity}, {kLuminance, coloring}},
           kBlend,
@@ -141,21 +130,21 @@ void GFXScreenDraw::Blur(const GFXSurface& picture, Direction direction) {
     const float texel = direction == kHorizontally ? m_texel.x : m_texel.y;
     // Between the texels, where the GPU mixes two of them.
     const Vector4 offsets = Vector4(0.75f, 1.75f, 2.75f, 0) * texel;
-    Draw({kBlur, {&picture}, {{0.3f, 0.2f, 0.1f, 0.05f}, {1, 1, 1, 1}}}, direction, offsets);
+    Draw({SpecialProgram::kBlur, {&picture}, {{0.3f, 0.2f, 0.1f, 0.05f}, {1, 1, 1, 1}}}, direction, offsets);
 }
 
 void GFXScreenDraw::Sum(const GFXSurface& first, float factor, const GFXSurface& second) {
-    Draw({kSum, {&first, &second}, {{factor, factor, factor, 1}}});
+    Draw({SpecialProgram::kSum, {&first, &second}, {{factor, factor, factor, 1}}});
 }
 
 void GFXScreenDraw::Distortion(const GFXSurface& picture, float amplitude, float phase, float waves) {
-    Draw({kDistortion, {&picture}, {{waves, waves, phase, amplitude}, {2, -1, 1, 5}}});
+    Draw({SpecialProgram::kDistortion, {&picture}, {{waves, waves, phase, amplitude}, {2, -1, 1, 5}}});
 }
 
 void GFXScreenDraw::DepthBlend(const GFXSurface& picture, const GFXSurface& depth, float opacity,
                                const Vector2& clip, float focusMin, float focusMax) {
     const float near = clip.x, far = clip.y;
-    Draw({kDepthBlend,
+    Draw({SpecialProgram::kDepthBlend,
           {&picture, &depth},
           {{1 / std::max(focusMin, 1e-9f), focusMin, 0, opacity},
            {Math::InvIfNotNull(2 * focusMax * (1 - focusMax)), focusMax, 1, opacity},
@@ -166,7 +155,7 @@ void GFXScreenDraw::DepthBlend(const GFXSurface& picture, const GFXSurface& dept
 
 void GFXScreenDraw::VelocityBlur(const GFXSurface& picture, const GFXSurface& depth, float intensity,
                                  const Matrix44& previous, const Matrix44& inverse) {
-    Draw({kVelocityBlur,
+    Draw({SpecialProgram::kVelocityBlur,
           {&picture, &depth},
           {{},
            {intensity * 0.5f / 7, 0.5f, 1, 2},

@@ -20,7 +20,11 @@ public:
         kAdd,
         kLighten,  ///< the brighter a place is, the less of it
     };
-    enum Direction : uint32_t { kHorizontally = 1, kVertically = 2 };
+    /// By the vertex programs that do it.
+    enum Direction : uint32_t {
+        kHorizontally = SpecialProgram::kBlurAcross,
+        kVertically = SpecialProgram::kBlurUpwards,
+    };
 
     /// The name is that of a frame buffer object, 0 stands for the render target.
     explicit GFXScreenDraw(GFXDevice& device, uint32_t framebufferObject = 0);

@@ -58,8 +58,8 @@ struct Pair {
 
 /// What the draws of effects, shadows, the ocean, 2D shapes and the like ask for.
 constexpr Pair kSpecialPairs[] = {
-    {0, 62}, {1, 6},  {2, 6},  {3, 56}, {4, 57}, {4, 59}, {5, 0},  {5, 2},  {5, 4},  {5, 12},
-    {5, 14}, {5, 16}, {5, 20}, {5, 24}, {5, 28}, {5, 57}, {5, 59}, {5, 60}, {6, 61},
+    {0, 62}, {1, 6},  {2, 6},  {3, 56}, {4, 57}, {4, 59}, {5, 2},  {5, 4},  {5, 12},
+    {5, 14}, {5, 16}, {5, 20}, {5, 24}, {5, 28}, {5, 57}, {5, 59}, {6, 61},
 };
 
 TEST_F(LinkedProgramsTest, LinksEverySpecialPairOnce) {
@@ -69,8 +69,8 @@ TEST_F(LinkedProgramsTest, LinksEverySpecialPairOnce) {
                 << vertexID << ", " << fragmentID;
             EXPECT_NE(m_context.linkedProgram, nullptr);
         }
-        // 15 vertex programs, 26 fragment programs and the pairs.
-        EXPECT_EQ(CountCreated(), 7 + 16 + std::size(kSpecialPairs));
+        // The vertex programs, the fragment programs and the pairs.
+        EXPECT_EQ(CountCreated(), 7 + 14 + std::size(kSpecialPairs));
     }
     EXPECT_THAT(m_log, Each(Not(HasSubstr("Error"))));
 }
@@ -283,14 +283,14 @@ TEST_F(LinkedProgramsTest, DumpsTexts) {
     std::filesystem::remove_all(folder);
     const String workPath = EngineEnvironment::Get().workPath;
     EngineEnvironment::Edit().workPath = (folder.string() + "/").c_str();
-    EXPECT_TRUE(m_device.CreateSpecialFragmentProgram(60));
+    EXPECT_TRUE(m_device.CreateSpecialFragmentProgram(59));
     m_device.EnableShadersDumping(true);
     EXPECT_TRUE(m_device.CreateSpecialFragmentProgram(61));
     EXPECT_TRUE(m_device.CreateGenericFragmentProgram(0x501));
     EXPECT_TRUE(m_device.CreateGenericVertexProgram(0));
     EngineEnvironment::Edit().workPath = workPath;
 
-    EXPECT_FALSE(std::filesystem::exists(folder / "Shaders/SF_0x0000003c.txt"));
+    EXPECT_FALSE(std::filesystem::exists(folder / "Shaders/SF_0x0000003b.txt"));
     EXPECT_TRUE(std::filesystem::exists(folder / "Shaders/GF_0x00000501.txt"));
     EXPECT_TRUE(std::filesystem::exists(folder / "Shaders/GV_00000000.txt"));
     std::stringstream text;

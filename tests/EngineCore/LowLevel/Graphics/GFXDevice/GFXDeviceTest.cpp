@@ -3,11 +3,10 @@
 #include <SDL.h>
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "EngineCore/LowLevel/Core/Vector2.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
 #include "tests/EngineCore/LowLevel/Graphics/GFXDevice/TestProgram.h"
+#include "tests/Support/Clock.h"
 #include "tests/Support/DeviceTest.h"
 
 namespace Corvane::EngineCore {
@@ -284,14 +283,16 @@ TEST_F(GFXDeviceTest, ScenesDontNest) {
 
 TEST_F(GFXDeviceTest, TimeRunsFromTheConstruction) {
     EXPECT_EQ(device->GetTime(), 0);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    constexpr double kHundredDays = 100 * 24 * 3600, kFrame = 0.02;
+    const Testing::TimeLeap days(kHundredDays);
     device->Swap();
-    const float first = device->GetTime();
-    EXPECT_GE(first, 0.02f);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    const double first = device->GetTime();
+    EXPECT_GE(first, kHundredDays);
+    const Testing::TimeLeap frame(kFrame);
     EXPECT_EQ(device->GetTime(), first);
     device->Swap();
-    EXPECT_GE(device->GetTime(), first + 0.02f);
+    EXPECT_GE(device->GetTime(), first + kFrame);
+    EXPECT_LT(device->GetTime(), first + 0.5) << "it moves on in small steps";
 }
 
 TEST_F(GFXDeviceTest, ViewportIsThePartOfTheRenderTarget) {

@@ -1,5 +1,6 @@
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXGrass.h"
+#include "tests/Support/Clock.h"
 #include "tests/Support/TextureTest.h"
 
 namespace Corvane::EngineCore {
@@ -67,6 +68,22 @@ TEST_F(GFXDevice_GrassTest, OnlyTheUpperCornersSway) {
     EXPECT_LT(bend, -15);
     EXPECT_EQ(ReadPixel(1, int(y) + 35), 0x0000FFFFu);
     EXPECT_EQ(ReadPixel(35, int(y) + 35), 0x000000FFu);
+}
+
+TEST_F(GFXDevice_GrassTest, SwaysInEveryFrameAfterMonths) {
+    m_grass.windAmplitude = 30;
+    m_grass.windSpeed = 2;
+    const Testing::TimeLeap hundredDays(100 * 24 * 3600);
+    Testing::Picture last;
+    for (int frame = 0; frame < 5; ++frame) {
+        const Testing::TimeLeap leap(0.1 * frame);
+        device->Swap();
+        device->Clear(true, true, true, GFXColor(0x000000FF));
+        Draw({MakeCard(100, 100)});
+        const Testing::Picture picture = ReadPixels();
+        EXPECT_TRUE(frame == 0 || !IsSame(picture, last)) << frame;
+        last = picture;
+    }
 }
 
 TEST_F(GFXDevice_GrassTest, FogLiesOverIt) {

@@ -450,11 +450,6 @@ TEST_F(ProgramPicturesTest, SpecialProgramsComputeTheirColors) {
         Inputs inputs = {};
         std::vector<Vector4> maps = {kBase, kEffect};
     } cases[] = {
-        {"luminance",
-         5,
-         0,
-         Vector4(1, 1, 1, 0) * luminance + Vector4(0, 0, 0, 0.5f),
-         {{"uFPCustom0", shares}}},
         {"monochrome", 5, 2, WithAlpha(kColor * luminance, kColor.w), {{"uFPCustom0", kColor}}},
         {"contrast",
          5,

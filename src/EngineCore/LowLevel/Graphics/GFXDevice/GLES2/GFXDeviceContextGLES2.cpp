@@ -1,5 +1,6 @@
 #include <GLES2/gl2.h>
 #include <GLES2/gl2ext.h>
+#include <GLES3/gl3.h>
 #include <SDL.h>
 
 #include <cstring>
@@ -281,11 +282,15 @@ void GFXDeviceContext::DrawIndexedPrimitivePointer(uint32_t mode, uint32_t count
     glDrawElements(mode, GLsizei(count), type, indices);
 }
 
-void GFXDeviceContext::DrawIndexedPrimitiveBuffer(uint32_t mode, size_t offset, uint32_t count, uint32_t type,
-                                                  uint32_t buffer) {
+void GFXDeviceContext::DrawIndexedPrimitiveBuffer(uint32_t mode, uint32_t largestIndex, uint32_t count,
+                                                  uint32_t type, uint32_t buffer) {
     if (!BeginDraw()) return;
     BindIndexBuffer(buffer);
-    glDrawElements(mode, GLsizei(count), type, reinterpret_cast<const void*>(offset));
+    // Software drivers shade each vertex once if they know how many there are.
+    if (m_device.GetCapabilities().indexRanges)
+        glDrawRangeElements(mode, 0, largestIndex, GLsizei(count), type, nullptr);
+    else
+        glDrawElements(mode, GLsizei(count), type, nullptr);
 }
 
 bool GFXDeviceContext::BeginDraw() {

@@ -74,6 +74,7 @@ void GFXDevice::ProbeCapabilities() {
     can.hardwareBuffers = can.renderToTexture = can.projectors = true;
     can.mipmaps = can.nonPowerOfTwoTextures = true;
     can.sortByMaterial = can.noVertexProgramSkinning = true;
+    can.indexRanges = std::strstr(can.driverName, "OpenGL ES 3");
     can.stencil = GetInteger(GL_STENCIL_BITS) > 0;
 
     GLfloat pointSizes[2] = {};

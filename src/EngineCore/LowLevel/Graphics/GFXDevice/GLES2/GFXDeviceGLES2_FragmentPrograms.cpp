@@ -9,18 +9,6 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-constexpr char kLuminance[] = R"(
-uniform lowp sampler2D uFPTexture0;
-uniform vec4 uFPCustom0;
-varying vec2 vTexCoord0;
-
-void main()
-{
-    vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
-    gl_FragColor = vec4(vec3(dot(color, uFPCustom0.rgb)), uFPCustom0.w);
-}
-)";
-
 constexpr char kMonochrome[] = R"(
 uniform lowp sampler2D uFPTexture0;
 uniform vec4 uFPCustom0;
@@ -236,15 +224,6 @@ void main()
 }
 )";
 
-constexpr char kDoubledColor[] = R"(
-varying lowp vec4 vColor;
-
-void main()
-{
-    gl_FragColor = vColor * vec4(2.0, 2.0, 2.0, 1.0);
-}
-)";
-
 constexpr char kBlack[] = R"(
 void main()
 {
@@ -269,7 +248,7 @@ void main()
 }
 )";
 
-struct SpecialProgram {
+struct Text {
     uint32_t id;
     const char* text;
     const char* definitions = "";
@@ -277,24 +256,22 @@ struct SpecialProgram {
 
 /// The other identifiers belong to rectangle textures, which OpenGL ES 2.0 has not, and to shadows, which are
 /// part of the generic programs.
-constexpr SpecialProgram kSpecialPrograms[] = {
-    {0, kLuminance},
-    {2, kMonochrome},
-    {4, kContrast},
-    {6, kBlur},
-    {12, kBypass},
-    {14, kHighPass},
-    {16, kSaturation},
-    {20, kDepthBlend},
-    {24, kVelocityBlur},
-    {28, kDistortion},
-    {56, kOcean, "#define FOAM\n"},
-    {57, kTexture},
-    {59, kColor},
-    {60, kDoubledColor},
-    {61, kBlack},
-    {62, kGrass},
-    {63, kOcean},
+constexpr Text kSpecialPrograms[] = {
+    {SpecialProgram::kMonochrome, kMonochrome},
+    {SpecialProgram::kContrast, kContrast},
+    {SpecialProgram::kBlur, kBlur},
+    {SpecialProgram::kBypass, kBypass},
+    {SpecialProgram::kHighPass, kHighPass},
+    {SpecialProgram::kSum, kSaturation},
+    {SpecialProgram::kDepthBlend, kDepthBlend},
+    {SpecialProgram::kVelocityBlur, kVelocityBlur},
+    {SpecialProgram::kDistortion, kDistortion},
+    {SpecialProgram::kOceanWithFoam, kOcean, "#define FOAM\n"},
+    {SpecialProgram::kDoubledTexture, kTexture},
+    {SpecialProgram::kPlainColor, kColor},
+    {SpecialProgram::kBlack, kBlack},
+    {SpecialProgram::kCutTexture, kGrass},
+    {SpecialProgram::kOceanWithoutFoam, kOcean},
 };
 
 /// Generic programs that most materials come down to. They compute the same as those that
@@ -549,7 +526,7 @@ void main()
 }  // namespace
 
 String GFXDevice::GenSpecialFragmentProgramString_GLSL(uint32_t id) {
-    for (const SpecialProgram& program : kSpecialPrograms) {
+    for (const Text& program : kSpecialPrograms) {
         if (program.id == id) {
             return String(ProgramTranslator::kFragmentPrecision) + program.definitions + program.text;
         }

@@ -68,6 +68,8 @@ bool GFXDevice::CreateHardwareBuffer(uint32_t& name, bool indices, size_t size, 
     glGenBuffers(1, &name);
     if (name == 0) return false;
     const BoundBuffer buffer(name, indices);
+    // Mesa's software driver takes a slower way with draws that reach the end of the indices.
+    if (indices) size += sizeof(uint16_t);
     glBufferData(buffer.target, GLsizeiptr(size), nullptr, dynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW);
     return true;
 }
@@ -93,6 +95,11 @@ void GFXDevice::DestroyHardwareBuffer(uint32_t name) {
     if (GFXDeviceContext* context = GFXDeviceContext::GetCurrent()) context->ForgetStreams();
 }
 
+bool GFXDevice::HasTextureFormat(ImageUtils::Format format) const {
+    const TextureFormat* texture = FindTextureFormat(format);
+    return texture && m_capabilities.*texture->needs;
+}
+
 size_t GFXDevice::GetTextureLevelSize(ImageUtils::Format format, uint32_t width, uint32_t height) {
     const TextureFormat* texture = FindTextureFormat(format);
     if (!texture) return 0;
@@ -103,8 +110,8 @@ size_t GFXDevice::GetTextureLevelSize(ImageUtils::Format format, uint32_t width,
 bool GFXDevice::CreateHardwareTexture2D(uint32_t& name, ImageUtils::Format format, uint32_t width,
                                         uint32_t height, uint32_t levels, const void* data, size_t size) {
     name = 0;
+    if (!m_initialized || !HasTextureFormat(format)) return false;
     const TextureFormat* texture = FindTextureFormat(format);
-    if (!m_initialized || !texture || !(m_capabilities.*texture->needs)) return false;
     if (width == 0 || height == 0 || levels == 0 || (levels > 1 && !m_capabilities.mipmaps)) return false;
     const bool isPowerOfTwo = std::has_single_bit(width) && std::has_single_bit(height);
     if (!isPowerOfTwo && !m_capabilities.nonPowerOfTwoTextures) return false;
@@ -219,11 +226,12 @@ void GFXDevice::DrawPrimitives() {
         return;
     }
     // Drivers read what isn't there.
-    if (m_indexSource->GetLargestIndex() >= m_vertexSource->GetCount()) return;
+    const uint32_t largestIndex = m_indexSource->GetLargestIndex();
+    if (largestIndex >= m_vertexSource->GetCount()) return;
     uint32_t count = m_indexSource->GetDrawCount();
     if (m_shadowDrawing) count = std::min(count, m_indexSource->GetShadowDrawLimit());
     if (const uint32_t buffer = m_indexSource->GetDeviceBuffer()) {
-        context->DrawIndexedPrimitiveBuffer(mode, 0, count, GL_UNSIGNED_SHORT, buffer);
+        context->DrawIndexedPrimitiveBuffer(mode, largestIndex, count, GL_UNSIGNED_SHORT, buffer);
     } else {
         context->DrawIndexedPrimitivePointer(mode, count, GL_UNSIGNED_SHORT, m_indexSource->GetData());
     }

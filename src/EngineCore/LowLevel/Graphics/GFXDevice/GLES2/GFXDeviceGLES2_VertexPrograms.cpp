@@ -15,18 +15,6 @@ vec4 Project(vec4 position)
     return vec4(dot(uVPMatrices[0], position), dot(uVPMatrices[1], position),
                 dot(uVPMatrices[2], position), dot(uVPMatrices[3], position));
 }
-
-vec3 RotateNormal(vec3 normal)
-{
-    return vec3(dot(uVPMatrices[4].xyz, normal), dot(uVPMatrices[5].xyz, normal),
-                dot(uVPMatrices[6].xyz, normal));
-}
-
-vec4 ToEyeSpace(vec4 position)
-{
-    return vec4(dot(uVPMatrices[7], position), dot(uVPMatrices[8], position),
-                dot(uVPMatrices[9], position), dot(uVPMatrices[10], position));
-}
 )";
 
 constexpr char kGrass[] = R"(
@@ -157,13 +145,13 @@ void main()
 }
 )";
 
-struct SpecialProgram {
+struct Text {
     const char* definitions;
     const char* text;
 };
 
 /// By identifier.
-constexpr SpecialProgram kSpecialPrograms[] = {
+constexpr Text kSpecialPrograms[] = {
     {"", kGrass},
     {"#define TAP(distance) vec2(distance, uVPCustom0.w)\n", kBlur},
     {"#define TAP(distance) vec2(uVPCustom0.w, distance)\n", kBlur},
