@@ -7,6 +7,9 @@
 
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
+// The libraries of older handhelds don't have it.
+#pragma weak glDrawRangeElements
+
 namespace Corvane::EngineCore {
 
 namespace {
@@ -287,7 +290,7 @@ void GFXDeviceContext::DrawIndexedPrimitiveBuffer(uint32_t mode, uint32_t larges
     if (!BeginDraw()) return;
     BindIndexBuffer(buffer);
     // Software drivers shade each vertex once if they know how many there are.
-    if (m_device.GetCapabilities().indexRanges)
+    if (glDrawRangeElements && m_device.GetCapabilities().indexRanges)
         glDrawRangeElements(mode, 0, largestIndex, GLsizei(count), type, nullptr);
     else
         glDrawElements(mode, GLsizei(count), type, nullptr);
