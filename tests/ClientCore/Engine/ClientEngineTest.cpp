@@ -340,7 +340,7 @@ TEST_F(ClientEngineTest, AppliesTheOptions) {
     EXPECT_EQ(m_dataFolder.Read("Screenshots/Holiday/1.tga"), "abc");
     // One from the web doesn't replace the pictures of others.
     m_client->GetGame()->SetInstalled(false);
-    image.Empty();
+    image.Empty(true);
     image.AddData(3, "xyz");
     EXPECT_TRUE(m_client->GetGame()->GetHostCallbacks().screenshot("Holiday/1.tga", image));
     EXPECT_EQ(m_dataFolder.Read("Screenshots/Holiday/1.tga"), "abc");
