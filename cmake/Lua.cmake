@@ -62,6 +62,9 @@ function(corvane_prepare_lua)
     corvane_edit("${config}" "#define LUA_NUMBER_SCAN\t\t\"%lf\"" "#define LUA_NUMBER_SCAN\t\t\"%f\"")
     corvane_edit("${config}" "#define LUA_NUMBER_FMT\t\t\"%.14g\"" "#define LUA_NUMBER_FMT\t\t\"%g\"")
     corvane_edit("${config}" "strtod((s), (p))" "strtof((s), (p))")
+    # Most are whole, and written faster as such. What is left looks different: -0, and "1e+06".
+    corvane_edit("${config}" "sprintf((s), LUA_NUMBER_FMT, (n))" "((n) != 0 && (n) > -1e6f && (n) < 1e6f \\
+    && (n) == (int)(n) ? sprintf((s), \"%d\", (int)(n)) : sprintf((s), LUA_NUMBER_FMT, (n)))")
     # The same on every processor: some give the lowest integer for a number that is too high.
     corvane_edit("${config}" "((i)=(lua_Integer)(d))"
         "((i)=(d)>=0x1p63f?PTRDIFF_MAX:(d)>=-0x1p63f?(lua_Integer)(d):PTRDIFF_MIN)")
@@ -85,11 +88,12 @@ function(corvane_prepare_lua)
         "setnvalue(ra+3, luai_numsub(nvalue(ra), nvalue(pstep)));")
     corvane_edit("${source}/lvm.c" "luai_numadd(nvalue(ra), step); /* increment index */"
         "luai_numadd(nvalue(ra+3), step);")
-    corvane_edit("${source}/lvm.c" "lua_Number step = nvalue(ra+2);" "lua_Number step = nvalue(ra+2);
-        if (!ttisnumber(ra+3)) {
+    corvane_edit("${source}/lvm.c" "lua_Number step = nvalue(ra+2);"
+        "if (!ttisnumber(ra+1) || !ttisnumber(ra+2) || !ttisnumber(ra+3)) {
           L->savedpc = pc;
           luaG_runerror(L, LUA_QL(\"for\") \" initial value must be a number\");
-        }")
+        }
+        lua_Number step = nvalue(ra+2);")
     corvane_edit("${source}/lvm.c" "setnvalue(ra, idx);  /* update internal index... */" "")
     # Lists with written numbers keep their order, as in Lua 5.0: the hash part has room for named fields only.
     corvane_edit("${source}/lparser.c" "    checkname(ls, &key);\n  }" "    checkname(ls, &key);\n    cc->nh++;\n  }")
@@ -100,6 +104,19 @@ function(corvane_prepare_lua)
     # The stack must also hold the fixed parameters of a function with variable ones (CVE-2014-5461).
     corvane_edit("${source}/ldo.c" "luaD_checkstack(L, p->maxstacksize)"
         "luaD_checkstack(L, p->maxstacksize + p->numparams)")
+    # Lua 5.0 has no `load`. Its function could collect what Lua still needs to load the rest.
+    corvane_edit("${source}/lbaselib.c" "  {\"load\", luaB_load},\n" "")
+    # A pattern's depth is counted, see lstrlib_corvane.c.
+    corvane_edit("${source}/lstrlib.c" "*match (MatchState *ms, const char *s, const char *p) {"
+        "*match_items (MatchState *ms, const char *s, const char *p) {")
+    # Code may look at registers that it hasn't set. What Lua keeps on the stack while it loads isn't for scripts.
+    corvane_edit("${source}/ldo.c" "  luaZ_freebuffer(L, &p.buff);" "  luaZ_freebuffer(L, &p.buff);
+  for (StkId o = L->top; o < L->top + MAXSTACK && o < L->stack_last; ++o) setnilvalue(o);")
+    # No function may keep a variable that lies where a call has its function and arguments. Lua's compiler sees to
+    # that, forged code doesn't.
+    corvane_edit("${source}/ldo.c" "  ptrdiff_t funcr;\n  if (!ttisfunction(func))"
+        "  ptrdiff_t funcr;\n  if (L->openupval && gco2uv(L->openupval)->v >= func) luaF_close(L, func);
+  if (!ttisfunction(func))")
 
     file(RENAME "${copy}" "${luaFolder}" RESULT result)
     file(REMOVE_RECURSE "${copy}")
@@ -121,7 +138,10 @@ add_library(corvane_lua STATIC ${luaLibrarySources}
     src/EngineCore/External/LUA/Lua50.c src/EngineCore/External/LUA/ldebug_corvane.c
     src/EngineCore/External/LUA/lstrlib_corvane.c)
 target_include_directories(corvane_lua SYSTEM PUBLIC "${luaSource}")
-target_compile_options(corvane_lua PRIVATE -w)
+# Its checks rely on integers that wrap around: `unpack` would write past the stack otherwise. The interpreter itself
+# doesn't, and is faster without.
+target_compile_options(corvane_lua PRIVATE -w -fwrapv)
+set_source_files_properties("${luaSource}/lvm.c" PROPERTIES COMPILE_OPTIONS -fno-wrapv)
 target_link_libraries(corvane_lua PUBLIC m)
 
 # Compiles scripts to the bytecode that this configuration reads.

@@ -2,6 +2,18 @@
 
 #include "lstrlib.c"
 
+#include "lstate.h"
+
+// Long patterns would fill the machine's stack. Lua counts its own calls and forgets them after an error.
+static const char* match(MatchState* ms, const char* s, const char* p) {
+    const char* end;
+    if (ms->L->nCcalls >= LUAI_MAXCCALLS) luaL_error(ms->L, "pattern too complex");
+    ++ms->L->nCcalls;
+    end = match_items(ms, s, p);
+    --ms->L->nCcalls;
+    return end;
+}
+
 #define OFFER(name, function) \
     int lua_string_##name(lua_State* L) { \
         return function(L); \

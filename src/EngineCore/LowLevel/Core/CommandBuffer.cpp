@@ -5,20 +5,27 @@
 
 namespace Corvane::EngineCore {
 
+template <typename T>
+void CommandBuffer::Write(T value) {
+    const uint32_t end = GetSize();
+    if (end <= UINT32_MAX - sizeof(T) && SetDataSize(end + sizeof(T)))
+        std::memcpy(GetData() + end, &value, sizeof(T));
+}
+
 void CommandBuffer::Write_uint8(uint32_t value) {
-    AddData(1, &value);
+    Write(uint8_t(value));
 }
 void CommandBuffer::Write_uint16(uint32_t value) {
-    AddData(2, &value);
+    Write(uint16_t(value));
 }
 void CommandBuffer::Write_uint32(uint32_t value) {
-    AddData(4, &value);
+    Write(value);
 }
 void CommandBuffer::Write_float(float value) {
-    AddData(sizeof(value), &value);
+    Write(value);
 }
 void CommandBuffer::Write_pointer(const void* value) {
-    AddData(sizeof(value), &value);
+    Write(value);
 }
 
 void CommandBuffer::Write_string(const char* text) {

@@ -32,6 +32,8 @@ public:
 
 private:
     template <typename T>
+    void Write(T value);
+    template <typename T>
     T Read();
 
     uint32_t m_readOffset = 0;

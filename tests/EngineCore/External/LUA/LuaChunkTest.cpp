@@ -8,6 +8,11 @@
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/External/LUA/Lua50.h"
 
+extern "C" {
+#include <lobject.h>
+#include <lopcodes.h>
+}
+
 namespace Corvane::EngineCore {
 
 namespace {
@@ -112,6 +117,49 @@ TEST(LuaChunkTest, DamagedCodeIsRefusedOrHarmless) {
     }
     // Most of a chunk is names, numbers and lines, which may be anything.
     EXPECT_GT(loaded, 0);
+}
+
+/// The text that a chunk returns, or that of the error that stopped it.
+std::string GetResult(const std::string& code) {
+    lua_State* lua = lua_open(Allocate);
+    lua_cpcall(lua, luaopen_base, nullptr);
+    lua_sethook(lua, StopLongRun, LUA_MASKCOUNT, 2000);
+    if (luaL_loadbuffer(lua, code.data(), code.size(), "=chunk") == 0) lua_pcall(lua, 0, 1, 0);
+    const char* text = lua_tostring(lua, -1);
+    const std::string result = text ? text : "(no text)";
+    lua_close(lua);
+    return result;
+}
+
+TEST(LuaChunkTest, ForgedInstructionsTakeNothingOver) {
+    const struct {
+        const char* script;
+        const char* result;
+        Instruction genuine, forged;
+        const char* forgedResult;
+    } cases[] = {
+        // A function keeps the register in which it is called itself, and puts a text there.
+        {"local a, b, c, kept local function call() end "
+         "local function write() kept = 'text' call() return kept end local result = write() return result",
+         "text", CREATE_ABC(OP_MOVE, 0, 3, 0), CREATE_ABC(OP_MOVE, 0, 6, 0), "text"},
+        // The end of a loop becomes a text, then its step.
+        {"for i = 1, 3 do local text = 'text' end return 'done'", "done", CREATE_ABx(OP_LOADK, 4, 2),
+         CREATE_ABx(OP_LOADK, 1, 2), "chunk (Line 1): 'for' initial value must be a number"},
+        {"for i = 1, 3 do local text = 'text' end return 'done'", "done", CREATE_ABx(OP_LOADK, 4, 2),
+         CREATE_ABx(OP_LOADK, 2, 2), "chunk (Line 1): 'for' initial value must be a number"},
+        // A register without a value shows what Lua had there while it loaded code.
+        {"local f = loadstring('') local a, b, c return type(c)", "nil", CREATE_ABC(OP_LOADNIL, 1, 3, 0),
+         CREATE_ABC(OP_LOADNIL, 1, 1, 0), "nil"},
+    };
+    for (const auto& c : cases) {
+        std::string code = Compile(c.script);
+        EXPECT_EQ(GetResult(code), c.result);
+        const std::string genuine(reinterpret_cast<const char*>(&c.genuine), sizeof(c.genuine));
+        const size_t position = code.find(genuine);
+        ASSERT_NE(position, std::string::npos) << c.script;
+        std::memcpy(&code[position], &c.forged, sizeof(c.forged));
+        EXPECT_EQ(GetResult(code), c.forgedResult) << c.script;
+    }
 }
 
 TEST(LuaChunkTest, TextsThatAreMissingAreNoConstants) {

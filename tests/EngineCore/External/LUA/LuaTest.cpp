@@ -39,6 +39,8 @@ TEST_F(LuaTest, NumbersAre32BitFloats) {
     EXPECT_EQ(Run("return 0.1"), "0.1");
     EXPECT_EQ(Run("return '2.5' * 2"), "5");
     EXPECT_EQ(Run("return 1234567"), "1.23457e+06");
+    EXPECT_EQ(Run("return 999999 .. -123456 .. 0 .. -1000000"), "999999-1234560-1e+06");
+    EXPECT_EQ(Run("return 1 / 0 .. -1 / 0"), "inf-inf");
 }
 
 TEST_F(LuaTest, RunsScriptsWrittenForLua50) {
@@ -60,6 +62,7 @@ TEST_F(LuaTest, RunsScriptsWrittenForLua50) {
     // Lists with written numbers keep their order.
     EXPECT_EQ(Run("local s = '' for i in {[1] = 'a', [2] = 'b', [3] = 'c'} do s = s .. i end return s"),
               "123");
+    EXPECT_EQ(Run("return type(load)"), "nil");
     // A number ends where a word begins.
     EXPECT_EQ(Run("local s = 0 for i=1,2do s=s+1e1end return s"), "20");
 }
@@ -84,6 +87,17 @@ TEST_F(LuaTest, OffersTheStringFunctionsOneByOne) {
         lua_register(L, "f", c.function);
         EXPECT_EQ(Run(std::string("return ") + c.call), c.result) << c.call;
     }
+}
+
+TEST_F(LuaTest, HugeRequestsAreErrors) {
+    EXPECT_EQ(Run("return select(2, pcall(unpack, {}, -2147483648, 2147483520))"),
+              "too many results to unpack");
+    lua_register(L, "find", lua_string_find);
+    EXPECT_EQ(Run("local text, pattern = 'a', 'a?' "
+                  "for i = 1, 18 do text, pattern = text .. text, pattern .. pattern end "
+                  "return select(2, pcall(find, text, pattern))"),
+              "pattern too complex");
+    EXPECT_EQ(Run("return find('abc', 'a?b?c?')"), "1");
 }
 
 TEST_F(LuaTest, RunTimeErrorsNameTheirScript) {
