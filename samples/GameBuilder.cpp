@@ -26,13 +26,14 @@
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "NameCheck.h"
 
 using namespace Corvane::EngineCore;
 
 namespace {
 
 /// Players run compiled scripts.
-bool Compile(const Script& script, const String& folder) {
+bool Compile(const Script& script, const std::string& path, const String& folder, NameCheck& names) {
     lua_State* lua = luaL_newstate();
     const String& text = script.GetText();
     Buffer code;
@@ -42,10 +43,13 @@ bool Compile(const Script& script, const String& folder) {
     const auto write = [](lua_State*, const void* data, size_t size, void* code) {
         return static_cast<Buffer*>(code)->AddData(uint32_t(size), data) ? 0 : 1;
     };
-    if (isValid) lua_dump(lua, write, &code);
+    if (isValid) {
+        names.Read(lua, path);
+        lua_dump(lua, write, &code);
+    }
     lua_close(lua);
-    const String path = folder + ResourceFactory::GetFilePath(Resource::kScript, script.GetName(), "lub");
-    return isValid && FileUtils::SaveFileBuffer(path, code);
+    const String target = folder + ResourceFactory::GetFilePath(Resource::kScript, script.GetName(), "lub");
+    return isValid && FileUtils::SaveFileBuffer(target, code);
 }
 
 /// What stands on top of Lua's stack, below its name.
@@ -140,7 +144,7 @@ Script* AddMember(AIModel& model, const String& name) {
     return model.GetFunctions().Get(name)->script;
 }
 
-bool BuildModel(const std::filesystem::path& path, const String& folder) {
+bool BuildModel(const std::filesystem::path& path, const String& folder, NameCheck& names) {
     const String modelName = path.stem().c_str();
     const auto model = Ref<AIModel>::Adopt(static_cast<AIModel*>(
         Resource::GetFactory()->CreatePersistantResource(Resource::kAIModel, modelName)));
@@ -148,7 +152,7 @@ bool BuildModel(const std::filesystem::path& path, const String& folder) {
     // The function that hasn't ended yet, and why Lua can't read it so far.
     Script* script = nullptr;
     std::string error;
-    std::set<std::string> names;
+    std::set<std::string> members;
     // Empty lines in front of each member give its lines their numbers in the file.
     std::string before;
     std::ifstream file(path);
@@ -159,7 +163,7 @@ bool BuildModel(const std::filesystem::path& path, const String& folder) {
             // The model would never find another one's, and has a single one of each name.
             if (!Script::FindFunctionName(line.c_str(), name) ||
                 !Script::FindFunctionMetatable(line.c_str(), owner) || owner != modelName ||
-                !names.insert(name.GetText()).second || model->GetVariables().Contains(name)) {
+                !members.insert(name.GetText()).second || model->GetVariables().Contains(name)) {
                 std::fprintf(stderr, "%s:%zu: a function of this file begins with '%s.' and a new name\n",
                              path.c_str(), before.size() + 1, modelName.GetText());
                 return false;
@@ -186,7 +190,7 @@ bool BuildModel(const std::filesystem::path& path, const String& folder) {
     model->SearchReferencedResources(Resource::kScript, refs, false);
     for (const ResourceRef& ref : refs) {
         const auto member = Resource::GetFactory()->Get<Script>(Resource::kScript, ref.name);
-        succeeded &= Compile(*member, folder);
+        succeeded &= Compile(*member, path, folder, names);
         // The pack needs no texts.
         FileUtils::DeleteFile(folder + ResourceFactory::GetFilePath(Resource::kScript, ref.name));
     }
@@ -199,17 +203,23 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
         if (const char* name = ResourceFactory::GetFolder(Resource::Type(type)))
             FileUtils::CreateDirectory(folder + ResourceFactory::GetRootFolder() + name);
     }
+    if (std::filesystem::exists(sources / "Resources")) {
+        std::filesystem::copy(sources / "Resources", (folder + "Resources").GetText(),
+                              std::filesystem::copy_options::recursive);
+    }
     const auto game =
         Ref<Game>::Adopt(Kernel::GetInstance()->GetGameFactory()->CreateGame(sources.filename().c_str()));
     bool succeeded = true;
+    NameCheck names;
     // In the order of their names, so that the game is the same each time.
     const std::filesystem::directory_iterator files(sources);
     for (const std::filesystem::path& path : std::set<std::filesystem::path>(begin(files), end(files))) {
         if (path.extension() != ".lua") continue;
-        succeeded &= BuildModel(path, folder);
+        succeeded &= BuildModel(path, folder, names);
         if (path.stem() == "Main") game->GetContent().playerMainAIModels.Add("Main");
     }
-    return succeeded && BuildContent(*game) && game->Save();
+    names.Warn();
+    return succeeded && BuildContent(*game, sources) && game->Save();
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 #include "GameBuilder.h"
 
-bool BuildContent(Corvane::EngineCore::Game&) {
+bool BuildContent(Corvane::EngineCore::Game&, const std::filesystem::path&) {
     return true;
 }

@@ -147,6 +147,9 @@ end
 function Main.miss ( hLoad, nDirectionX, nDirectionZ )
     this.play ( this.kMiss ( ) )
     this.rename ( hLoad, "" )
+    -- What has sunk into the ground would be thrown out of it.
+    local x, y, z = object.getTranslation ( hLoad, object.kGlobalSpace )
+    object.setTranslation ( hLoad, x, this.nTopY ( ), z, object.kGlobalSpace )
     object.sendEvent ( hLoad, "Crumb", "onFall", nDirectionX, nDirectionZ, this.nTopRadius ( ) )
     this.sendStateChange ( "Crowning" )
 end

@@ -43,12 +43,22 @@ protected:
         return GetObject(tag)->GetTransform().GetTranslation(Space::kGlobal);
     }
 
+    static float GetFilmCursor() {
+        return static_cast<GFXMovie*>(Resource::GetFactory()->SearchResource(Resource::kMovie, "Film"))
+            ->GetPlaybackCursor();
+    }
+    static void PressFilmButton() {
+        const Testing::InputEvents events(GetWindow()->GetSDLWindow());
+        events.Click(kWidth * 9 / 10, kHeight * 93 / 100);
+        Run(0.2f);
+    }
+
     /// Without time, only what is changed by hand is another in the next picture.
     static void StopTime() {
         GetScene()->SetPaused(true);
         GetGame().GetFrameTimer().SetFrameTimeFactor(0);
         GetScene()->GetTerrain()->GetVegetationLayers()[0].windAmplitude = 0;
-        static_cast<GFXMovie*>(Resource::GetFactory()->SearchResource(Resource::kMovie, "Film"))->Pause();
+        PressFilmButton();
         Draw();
     }
     static Picture Draw() {
@@ -188,6 +198,18 @@ TEST_F(FairTest, ShowsAllThatIsThere) {
         EXPECT_GT(CountChanges(without, whole), 40) << part.name;
         part.hide(false);
     }
+}
+
+TEST_F(FairTest, RepeatsItsFilmUntilTheButtonStopsIt) {
+    EXPECT_TRUE(RunUntil([] { return GetFilmCursor() > 1; }));
+    EXPECT_TRUE(RunUntil([] { return GetFilmCursor() < 1; }));
+    PressFilmButton();
+    const float cursor = GetFilmCursor();
+    Run(1);
+    EXPECT_EQ(GetFilmCursor(), cursor);
+    EXPECT_FALSE(GetObject("Ball0")) << "the click was the button's";
+    PressFilmButton();
+    EXPECT_TRUE(RunUntil([&] { return GetFilmCursor() != cursor; }));
 }
 
 TEST_F(FairMeetingTest, IsAliveForTwoPlayers) {

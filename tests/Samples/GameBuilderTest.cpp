@@ -53,6 +53,24 @@ TEST_F(GameBuilderTest, TellsTheLineThatItDoesNotUnderstand) {
     }
 }
 
+TEST_F(GameBuilderTest, WarnsOfPackageMembersThatAreMissing) {
+    ASSERT_TRUE(
+        Build("function Main.onInit ( sound )\n"
+              "    local n = object.kWorldSpace -- object.kComment\n"
+              "    n = 'object.kText' .. [[\n object.kLong\n]] .. sound.kParameter\n"
+              "    local math = { k = 1 }\n"
+              "    n = math.k + this.object.k + object.kLocalSpace\n"
+              "    hud.nMine = 5\n"
+              "    sfx = { a = hud.nMine }\n"
+              "    return function ( ) return sfx.a, ( n or camera ).x, scene\n"
+              "        .createRuntimObject ( math.j ) end\n"
+              "end\n"));
+    const std::string path = m_folder / "Game/Main.lua";
+    EXPECT_EQ(m_folder.Read("errors"), path + ":2: warning: the package 'object' has no 'kWorldSpace'\n" +
+                                           path +
+                                           ":11: warning: the package 'scene' has no 'createRuntimObject'\n");
+}
+
 TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
     ASSERT_TRUE(
         Build("-- A comment\nnSum = 3 + 4 -- and another\nnTight=5\nsText = \"a \\\"b\\\"\"\nbFlag = true\n"

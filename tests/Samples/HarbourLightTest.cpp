@@ -114,6 +114,22 @@ TEST_F(HarbourLightTest, PlaysToItsEndAndKeepsTheBestTower) {
     EXPECT_EQ(GetText("Game.Best"), "Best: 4 floors");
 }
 
+TEST_F(HarbourLightTest, LetsAMissedFloorFallFromWhereItHits) {
+    Run(1.5f);
+    Touch(0.5f, 0.5f);
+    while (!GetObject("Load")) VRNClient_RunOneFrame();
+    const uint32_t missedFloor = GetObject("Load")->GetID();
+    DropFloor(2.5f);
+    while (GetObject("Load")) VRNClient_RunOneFrame();
+    const Transform& transform = GetScene()->GetObjectWithID(missedFloor)->GetTransform();
+    const float start = transform.GetTranslation(Space::kGlobal).y;
+    EXPECT_GT(start, 1) << "the ground throws out what has sunk into it";
+    for (int i = 0; i < kFramesPerSecond; ++i) {
+        VRNClient_RunOneFrame();
+        EXPECT_LT(transform.GetTranslation(Space::kGlobal).y, start + 0.6f);
+    }
+}
+
 TEST_F(HarbourLightTest, StartsAnewWhileTheLastGameIsStillCelebrated) {
     Run(1);
     Touch(0.5f, 0.5f);

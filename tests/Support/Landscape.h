@@ -1,50 +1,10 @@
 #pragma once
 
-#include "EngineCore/HighLevel/Scene/Scene.h"
-#include "EngineCore/HighLevel/Terrain/Terrain.h"
+#include "samples/Tools/Landscape.h"
 
 namespace Corvane::Testing {
 
-struct LandscapeSize {
-    uint32_t columns = 1;
-    uint32_t rows = 1;
-    uint8_t cells = 16;  ///< in a row of a chunk
-    float chunkWidth = 16;
-};
-
-/// Gives a scene a terrain with the origin in its middle. The function tells the height at X and Z.
-template <typename GetHeight>
-EngineCore::Terrain& AddLandscape(EngineCore::Scene& scene, const LandscapeSize& size, GetHeight getHeight) {
-    using namespace EngineCore;
-    Scene::SetPartCreator(ScenePart::kTerrain, Terrain::Create);
-    scene.CreateTerrain();
-    Terrain& terrain = *scene.GetTerrain();
-    const float width = size.chunkWidth;
-    for (uint32_t i = 0; i < size.columns * size.rows; ++i) {
-        TerrainChunk& chunk = terrain.GetChunks()[terrain.AddChunk()];
-        const Vector3 corner = {(float(i % size.columns) - float(size.columns) / 2) * width, 0,
-                                (float(i / size.columns) - float(size.rows) / 2) * width};
-        chunk.boundingBox = {corner, corner + Vector3(width, 0, width)};
-        chunk.object->GetTransform().SetTranslation(chunk.boundingBox.GetCenter(), Space::kGlobal);
-        chunk.geometryMap.SetSize(uint8_t(size.cells + 1));
-        const float cellWidth = width / float(size.cells);
-        for (uint32_t z = 0; z <= size.cells; ++z) {
-            for (uint32_t x = 0; x <= size.cells; ++x) {
-                const auto getHeightAt = [&](int stepX, int stepZ) {
-                    return float(getHeight(corner.x + float(int(x) + stepX) * cellWidth,
-                                           corner.z + float(int(z) + stepZ) * cellWidth));
-                };
-                chunk.geometryMap.SetHeight(z, x, getHeightAt(0, 0));
-                chunk.geometryMap.SetNormal(z, x,
-                                            Vector3(getHeightAt(-1, 0) - getHeightAt(1, 0), 2 * cellWidth,
-                                                    getHeightAt(0, -1) - getHeightAt(0, 1))
-                                                .Normalize());
-            }
-        }
-        chunk.FitBoundingBox();
-    }
-    terrain.RebuildChunkTree();
-    return terrain;
-}
+using GameTools::AddLandscape;
+using GameTools::LandscapeSize;
 
 }  // namespace Corvane::Testing

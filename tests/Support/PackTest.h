@@ -1,5 +1,9 @@
 #pragma once
 
+#include <gmock/gmock.h>
+
+#include <sstream>
+
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
@@ -15,13 +19,18 @@ namespace Corvane::Testing {
 /// Fixture of tests that play a game from its pack.
 class PackTest : public GLTest {
 protected:
-    explicit PackTest(const char* pack) : m_pack(pack) {}
+    explicit PackTest(const char* pack) : m_pack(pack) { setenv("CORVANE_HINTS", "1", true); }
     void SetUp() override {
         GLTest::SetUp();
         if (!IsSkipped() && !HasFatalFailure()) Start();
     }
     void TearDown() override {
         VRNClient_Shutdown();
+        // What scripts do wrong, or in vain.
+        std::istringstream log(m_folder.Read("data/VRNClient.log"));
+        for (std::string line; std::getline(log, line);)
+            EXPECT_THAT(line, ::testing::Not(::testing::ContainsRegex("!!! .*( AI m|\\(line )")));
+        unsetenv("CORVANE_HINTS");
         GLTest::TearDown();
     }
 

@@ -1,9 +1,11 @@
 #include <cmath>
 
 #include "Content.h"
-#include "Sculpture.h"
+#include "Tools/Sculpture.h"
 
 namespace HarbourLight {
+
+using namespace GameTools;
 
 namespace {
 

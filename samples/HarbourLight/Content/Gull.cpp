@@ -2,9 +2,11 @@
 
 #include "Content.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
-#include "Sculpture.h"
+#include "Tools/Sculpture.h"
 
 namespace HarbourLight {
+
+using namespace GameTools;
 
 namespace {
 

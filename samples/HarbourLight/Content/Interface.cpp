@@ -1,7 +1,9 @@
 #include "Content.h"
-#include "InterfaceBuilder.h"
+#include "Tools/InterfaceBuilder.h"
 
 namespace HarbourLight {
+
+using namespace GameTools;
 
 namespace {
 

@@ -1,7 +1,9 @@
 #include "Content.h"
-#include "Sculpture.h"
+#include "Tools/Sculpture.h"
 
 namespace HarbourLight {
+
+using namespace GameTools;
 
 namespace {
 

@@ -2,9 +2,11 @@
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 #include "EngineCore/LowLevel/Graphics/GFXTexture.h"
-#include "Sculpture.h"
+#include "Tools/Sculpture.h"
 
 namespace HarbourLight {
+
+using namespace GameTools;
 
 namespace {
 

@@ -7,11 +7,11 @@
 #include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/HighLevel/Scene/SceneOcean.h"
-#include "Sculpture.h"
+#include "Tools/Sculpture.h"
 
 namespace HarbourLight {
 
-using namespace Corvane::EngineCore;
+using namespace GameTools;
 
 namespace {
 

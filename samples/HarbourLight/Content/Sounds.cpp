@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <fstream>
 #include <map>
 #include <sstream>
 #include <string>
@@ -11,11 +12,11 @@
 
 #include "EngineCore/HighLevel/Sound/SoundBank.h"
 #include "GameBuilder.h"
-#include "SoundWave.h"
+#include "Tools/SoundWave.h"
 
 namespace HarbourLight {
 
-using namespace Corvane::EngineCore;
+using namespace GameTools;
 
 namespace {
 
@@ -136,23 +137,9 @@ struct Song {
     const Instrument& melody;
     /// How loud the plucked chords are.
     float plucks;
-    const char* text;
 };
 
-const Song kSongs[] = {
-    {
-        "Harbour",
-        kPluck,
-        0.3f,
-#include "Harbour.txt"
-    },
-    {
-        "Night",
-        kVibraphone,
-        0,
-#include "Night.txt"
-    },
-};
+const Song kSongs[] = {{"Harbour", kPluck, 0.3f}, {"Night", kVibraphone, 0}};
 
 /// In semitones, of a name like "F#5"; -1 when there is no such note.
 int GetPitch(const std::string& name) {
@@ -199,10 +186,10 @@ struct Bar {
     }
 };
 
-bool BuildMusic(const Song& song) {
+bool BuildMusic(const Song& song, const std::filesystem::path& folder) {
     float tempo = 0;
     std::vector<Bar> bars;
-    std::istringstream lines(song.text);
+    std::ifstream lines(folder / "Content" / (std::string(song.name) + ".txt"));
     for (std::string line; std::getline(lines, line);) {
         if (line.empty() || line[0] == '#' || std::sscanf(line.c_str(), "tempo %f", &tempo) == 1) continue;
         if (!bars.emplace_back().Read(line)) {
@@ -251,7 +238,7 @@ bool BuildSound(const Recipe& recipe) {
 
 }  // namespace
 
-bool BuildSounds() {
+bool BuildSounds(const std::filesystem::path& folder) {
     const Ref<SoundBank> bank = MakeResource<SoundBank>(Resource::kSoundBank, "Game");
     bool succeeded = true;
     for (uint32_t i = 0; i < kSoundCount; ++i) {
@@ -262,7 +249,7 @@ bool BuildSounds() {
     uint32_t boat = kBoat1;
     for (const Sound bell : {kBellA, kBellB, kBellE, kBell, kBellB, kBell, kBellF, kBellE})
         bank->SetSound(boat++, bank->GetSound(bell));
-    for (const Song& song : kSongs) succeeded &= BuildMusic(song);
+    for (const Song& song : kSongs) succeeded &= BuildMusic(song, folder);
     return succeeded && bank->Save();
 }
 

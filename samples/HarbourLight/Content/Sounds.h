@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+
 namespace HarbourLight {
 
 /// The numbers of the sounds in the bank "Game".
@@ -28,7 +30,7 @@ enum Sound {
     kBoat1 = kSoundCount,
 };
 
-/// The sounds, their bank, and the musics "Harbour" and "Night".
-bool BuildSounds();
+/// The sounds, their bank, and the musics "Harbour" and "Night", which are written down in the game's folder.
+bool BuildSounds(const std::filesystem::path& folder);
 
 }  // namespace HarbourLight

@@ -4,21 +4,15 @@
 #include <vector>
 
 #include "Content.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
-#include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Math.h"
-#include "EngineCore/LowLevel/Core/Vector3.h"
-#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+#include "Tools/Texture.h"
 
 namespace HarbourLight {
 
-using namespace Corvane::EngineCore;
+using namespace GameTools;
 
 namespace {
 
-struct Color {
-    float red = 0, green = 0, blue = 0, alpha = 1;
-};
 struct Stop {
     float place;
     uint32_t color;
@@ -38,30 +32,6 @@ Color GetColor(const std::vector<Stop>& stops, float place) {
     return {mix(16), mix(8), mix(0)};
 }
 
-/// Saves a picture, of which a function gives the colour for x and y from 0 to 1, y upwards.
-template <typename Paint>
-bool Save(const char* name, uint32_t width, uint32_t height, Paint paint) {
-    std::vector<Color> colors;
-    for (uint32_t row = 0; row < height; ++row) {
-        for (uint32_t column = 0; column < width; ++column)
-            colors.push_back(
-                paint((float(column) + 0.5f) / float(width), (float(row) + 0.5f) / float(height)));
-    }
-    // What has no alpha is never blended, which is faster.
-    const bool hasAlpha =
-        std::any_of(colors.begin(), colors.end(), [](const Color& color) { return color.alpha < 1; });
-    const uint32_t channelCount = hasAlpha ? 4 : 3;
-    std::vector<uint8_t> pixels;
-    for (const Color& color : colors) {
-        const float channels[] = {color.red, color.green, color.blue, color.alpha};
-        for (uint32_t i = 0; i < channelCount; ++i)
-            pixels.push_back(uint8_t(std::clamp(channels[i], 0.f, 1.f) * 255 + 0.5f));
-    }
-    const String path = ResourceFactory::GetFilePath(Resource::kTexture, name, "tga");
-    return ImageUtils::WriteTGA(EngineEnvironment::Get().workPath + path, width, height, channelCount,
-                                pixels.data(), true);
-}
-
 float GetRandom(uint32_t& state) {
     state = state * 1664525u + 1013904223u;
     return float(state >> 8) / float(1 << 24);
@@ -77,7 +47,7 @@ bool BuildNight() {
             uint32_t((0.1f + 0.9f * y) * (kHeight - 1)) * kWidth + uint32_t(GetRandom(random) * kWidth);
         stars[place] = 0.25f + 0.75f * std::pow(GetRandom(random), 3.f);
     }
-    return Save("Night", kWidth, kHeight, [&](float x, float y) {
+    return PaintTexture("Night", kWidth, kHeight, [&](float x, float y) {
         Color color = GetColor({{0, 0x3A4A78}, {0.12f, 0x2B3765}, {0.4f, 0x161D42}, {1, 0x0B1030}}, y);
         const float star = stars[uint32_t(y * kHeight) * kWidth + uint32_t(x * kWidth)];
         return Color{color.red + star, color.green + star, color.blue + star * 0.9f};
@@ -88,7 +58,7 @@ bool BuildNight() {
 bool BuildSoundButton() {
     constexpr uint32_t kSide = 128;
     constexpr float kRadius = 0.38f;
-    return Save("Sound", 2 * kSide, kSide, [](float u, float v) {
+    return PaintTexture("Sound", 2 * kSide, kSide, [](float u, float v) {
         // In units of the button's radius, around its middle.
         const bool isOn = u < 0.5f;
         const float x = (std::fmod(2 * u, 1.f) - 0.5f) / kRadius, y = std::abs(v - 0.5f) / kRadius;
@@ -139,9 +109,9 @@ bool BuildTextures() {
     };
     // Lets bright texts stand out from the sky.
     const auto shade = [](float, float y) { return Color{0.25f, 0.1f, 0.3f, 0.36f * std::pow(y, 1.5f)}; };
-    return Save("Sunset", 64, 256, sunset) && BuildNight() && Save("Glow", 64, 64, glow) &&
-           Save("Puff", 32, 32, puff) && Save("Beam", 4, 128, beam) && Save("Shade", 4, 64, shade) &&
-           BuildSoundButton();
+    return PaintTexture("Sunset", 64, 256, sunset) && BuildNight() && PaintTexture("Glow", 64, 64, glow) &&
+           PaintTexture("Puff", 32, 32, puff) && PaintTexture("Beam", 4, 128, beam) &&
+           PaintTexture("Shade", 4, 64, shade) && BuildSoundButton();
 }
 
 }  // namespace HarbourLight

@@ -20,6 +20,9 @@ int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data);
 /// that is no text.
 const char* lua_caughterror(lua_State* L);
 
+/// Pushes the place in the script that calls the running function, as it stands in front of error messages.
+void lua_pushplace(lua_State* L);
+
 /// The address of a light user data among the arguments of a running function; null for everything else.
 void* lua_tolightuserdata(lua_State* L, int position);
 

@@ -39,6 +39,17 @@ static const char* PushErrorPosition(lua_State* L, char* chunk, int line, const 
 #include "ldebug.c"
 #undef luaG_checkcode
 
+void lua_pushplace(lua_State* L) {
+    lua_Debug ar;
+    int level = 1;
+    // A function that has ended with a call has no place any more.
+    while (lua_getstack(L, level, &ar) && lua_getinfo(L, "Sl", &ar) && ar.currentline < 0) ++level;
+    if (lua_getstack(L, level, &ar))
+        PushErrorPosition(L, ar.short_src, ar.currentline, "");
+    else
+        lua_pushliteral(L, "");
+}
+
 // Names and texts that are missing from a damaged chunk are null.
 static int HasItsTexts(const Proto* f) {
     int i;

@@ -108,9 +108,10 @@ bool AIInstance::CallHandler(const char* name, uint8_t argumentCount, const AIVa
     return Call(name, argumentCount, arguments);
 }
 
-void AIInstance::CallBuiltInHandler(const char* name) {
-    const AIHandler* handler = m_model->GetHandler(ConstString(name));
-    if (handler && handler->TakesBuiltInEvents() && !(handler->flags & AIHandler::kEmpty)) CallHandler(name);
+void AIInstance::CallBuiltInHandler(AIEventName<0> name) {
+    const AIHandler* handler = m_model->GetHandler(ConstString(name.text));
+    if (handler && handler->TakesBuiltInEvents() && !(handler->flags & AIHandler::kEmpty))
+        CallHandler(name.text);
 }
 
 bool AIInstance::CallState(const char* name) {

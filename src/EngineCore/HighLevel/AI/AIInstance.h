@@ -1,5 +1,6 @@
 #pragma once
 
+#include "EngineCore/HighLevel/AI/AIEvent.h"
 #include "EngineCore/HighLevel/AI/AIModel.h"
 
 namespace Corvane::EngineCore {
@@ -48,7 +49,7 @@ public:
     bool Initialize();
     bool CallHandler(const char* name, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
     /// Calls a handler for an event of the engine, when the model has one that takes it.
-    void CallBuiltInHandler(const char* name);
+    void CallBuiltInHandler(AIEventName<0> name);
     /// Leaves the current state and enters the named one.
     bool CallState(const char* name);
     bool CallStateOnEnter(const char* name) { return CallStateCallback(name, AIState::kOnEnter); }

@@ -2,50 +2,14 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
 
+#include "EngineCore/HighLevel/AI/AIEvent.h"
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
-
-namespace {
-
-/// The events that the engine itself sends.
-constexpr const char* kBuiltInHandlerNames[] = {
-    "onInit",
-    "onEnterFrame",
-    "onMouseMove",
-    "onMouseWheel",
-    "onMouseButtonDown",
-    "onMouseButtonUp",
-    "onKeyboardKeyDown",
-    "onKeyboardKeyUp",
-    "onJoypadStickMove",
-    "onJoypadButtonDown",
-    "onJoypadButtonUp",
-    "onJoypadMove",
-    "onJoypadIRMove",
-    "onSensorCollision",
-    "onSensorCollisionBegin",
-    "onSensorCollisionEnd",
-    "onActivate",
-    "onDeactivate",
-    "onUserEnterSession",
-    "onUserLeaveSession",
-    "onUserEnterScene",
-    "onUserLeaveScene",
-    "onTouchSequenceBegin",
-    "onTouchSequenceChange",
-    "onTouchSequenceEnd",
-    "onApplicationWillQuit",
-    "onApplicationWillPause",
-    "onApplicationHasResumed",
-};
-
-}  // namespace
 
 bool AIModel::Create(AIModel** out) {
     *out = new AIModel;
@@ -79,8 +43,8 @@ bool AIModel::Reload() {
 }
 
 bool AIModel::IsValidCustomHandlerName(const String& name) {
-    return std::find(std::begin(kBuiltInHandlerNames), std::end(kBuiltInHandlerNames), name) ==
-           std::end(kBuiltInHandlerNames);
+    return std::none_of(std::begin(kAIEvents), std::end(kAIEvents),
+                        [&](const AIEvent& event) { return name == event.name; });
 }
 
 void AIModel::CollectScripts(Array<Script*>& scripts, bool withEmptyOnes) const {

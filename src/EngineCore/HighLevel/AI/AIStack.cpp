@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/AI/AIStack.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/External/LUA/Lua50.h"
@@ -60,7 +61,7 @@ bool LoadChunk(lua_State* lua, const Script* script) {
 
 }  // namespace
 
-AIStack::AIStack() {
+AIStack::AIStack() : m_givesHints(std::getenv("CORVANE_HINTS")) {
     Reinit();
 }
 
@@ -103,7 +104,7 @@ bool AIStack::Reinit() {
 
     UnregisterAllAIModels();
     m_registeredMembers.RemoveAll(false);
-    m_reportedErrors.RemoveAll(true);
+    m_reported.RemoveAll(true);
     UnregisterAllNativePluginsAPIPackages();
     CloseLuaState();
     CreateLuaState();
@@ -125,17 +126,20 @@ bool AIStack::RunProtected(void (*run)(lua_State*, void*), void* data) {
     AIStack* outer = std::exchange(s_running, this);
     const int status = lua_protect(m_lua, run, data);
     s_running = outer;
-    if (status != 0) ReportError(lua_caughterror(m_lua));
+    if (status != 0) WarnOnce(lua_caughterror(m_lua));
     // Lua doesn't collect garbage when memory is short, and nothing would work until it did.
     if (status == LUA_ERRMEM) CallGC(true);
     return status == 0;
 }
 
-void AIStack::ReportError(const char* message) {
-    // Some messages have numbers in them that are always new.
+bool AIStack::IsNews(const String& subject) {
+    // Some have numbers in them that are always new.
     constexpr uint32_t kMaxCount = 100;
-    if (message && m_reportedErrors.GetCount() < kMaxCount && m_reportedErrors.Add(message, 0))
-        Log::Warning(Log::kScripting, message);
+    return m_reported.GetCount() < kMaxCount && m_reported.Add(subject, 0);
+}
+
+void AIStack::WarnOnce(const String& text) {
+    if (!text.IsEmpty() && IsNews(text)) Log::Warning(Log::kScripting, text.GetText());
 }
 
 void AIStack::PushNamespace(lua_State* lua, const Namespaces& namespaces) {

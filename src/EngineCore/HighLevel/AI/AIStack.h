@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "EngineCore/HighLevel/AI/AIInstance.h"
 #include "EngineCore/HighLevel/ScriptAPI/VRNX.h"
 #include "EngineCore/HighLevel/Scripting/ScriptAPI.h"
@@ -13,6 +15,16 @@ namespace Corvane::EngineCore {
 /// rebuilt between frames.
 class AIStack : public Allocated<Memory::kAI> {
 public:
+    /// A member of every model's table that is a function of the package "ai".
+    struct ModelFunction {
+        const char* name;
+        const char* function;
+        // As in `ScriptAPIFunction`.
+        const char* results;
+        const char* arguments;
+    };
+    static std::span<const ModelFunction> GetModelFunctions();
+
     AIStack();
     AIStack(const AIStack&) = delete;
     AIStack& operator=(const AIStack&) = delete;
@@ -37,6 +49,13 @@ public:
     bool CallFunction(const char* name, uint8_t argumentCount = 0, const AIVariable* arguments = nullptr);
     bool RunScript(Script* script, const AIModel* model);
     bool RunCommand(const char* text);
+
+    /// Whether somebody writes scripts here and wants to know of calls and events that do nothing: the
+    /// variable CORVANE_HINTS is set. Players of the game hear nothing of them.
+    bool GivesHints() const { return m_givesHints; }
+    /// Whether nobody has been told of it yet. Most of what scripts do wrong comes again in each frame.
+    bool IsNews(const String& subject);
+    void WarnOnce(const String& text);
 
     void CallGC(bool forced);
     int GetGCCount() const;
@@ -82,9 +101,6 @@ private:
         return RunProtected(run, &function);
     }
     bool RunProtected(void (*run)(lua_State*, void*), void* data);
-    /// Warns of a script's error the first time. Many come again in each frame.
-    void ReportError(const char* message);
-
     /// The text as Lua keeps it, valid until the next call.
     const char* GetFunctionName(lua_State* lua, const char* name);
 
@@ -118,7 +134,8 @@ private:
     /// The functions and constants of packages that Lua has.
     PointerHashTable<uint8_t, Memory::kAI> m_registeredMembers;
     String m_callstackDescription;
-    StringHashTable<uint8_t, Memory::kAI> m_reportedErrors;
+    const bool m_givesHints;
+    StringHashTable<uint8_t, Memory::kAI> m_reported;
     lua_State* m_lua = nullptr;
     /// Kilobytes in use after a collection that left one of the memory pools nearly full, otherwise 0.
     int m_crowdedGCCount = 0;

@@ -7,17 +7,13 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-/// Members of every model's table that are functions of the package "ai".
-constexpr struct {
-    const char* name;
-    const char* function;
-} kModelFunctions[] = {
-    {"getObject", "getLinkedObject"},
-    {"getUser", "getLinkedUser"},
-    {"sendEvent", "sendEvent"},
-    {"postEvent", "postEvent"},
-    {"postStateChange", "postStateChange"},
-    {"sendStateChange", "sendStateChange"},
+constexpr AIStack::ModelFunction kModelFunctions[] = {
+    {"getObject", "getLinkedObject", "hObject", ""},
+    {"getUser", "getLinkedUser", "hUser", ""},
+    {"sendEvent", "sendEvent", "", "sEvent, ..."},
+    {"postEvent", "postEvent", "", "nDelay, sEvent, ..."},
+    {"postStateChange", "postStateChange", "", "nDelay, sState"},
+    {"sendStateChange", "sendStateChange", "", "sState"},
 };
 
 template <typename T>
@@ -72,6 +68,10 @@ String GetFullName(const AIModel* model) {
 }
 
 }  // namespace
+
+std::span<const AIStack::ModelFunction> AIStack::GetModelFunctions() {
+    return kModelFunctions;
+}
 
 void AIStack::SetBoundFunction(lua_State* lua, const char* name, const char* function) {
     PushAIFunction(lua, function);
@@ -158,7 +158,7 @@ void AIStack::AddModelMembers(lua_State* lua, const AIModel* model) {
         lua_pushlstring(lua, name.GetText(), name.GetLength());
         SetBoundFunction(lua, name.GetText(), "setget");
     }
-    for (const auto& member : kModelFunctions) {
+    for (const ModelFunction& member : kModelFunctions) {
         PushAIFunction(lua, member.function);
         lua_setfield(lua, -2, member.name);
     }

@@ -105,7 +105,7 @@ public:
     void RestartNextFrame() { m_restartRequested = true; }
     void RunOneFrame();
     /// Sends a built-in event to the current user's AI models that take it.
-    void SendOnApplicationMessage(const char* handlerName);
+    void SendOnApplicationMessage(AIEventName<0> handlerName);
 
     // Options.
     uint32_t GetOption(uint32_t option) const { return option < kOptionCount ? m_options[option] : 0; }
@@ -214,7 +214,7 @@ private:
     void ApplyOption(uint32_t option);
     void ApplyShadowsQuality(uint32_t quality);
 
-    void SendUserEvent(const char* handlerName, uint32_t userID);
+    void SendUserEvent(AIEventName<1> handlerName, uint32_t userID);
     template <typename... Arguments>
     void SendBuiltInEvent(const char* handlerName, Arguments... arguments);
 

@@ -49,26 +49,20 @@ void Game::DestroyPlayer(uint32_t id) {
     m_players.Remove(id);
 }
 
-void Game::SendOnApplicationMessage(const char* handlerName) {
-    SendBuiltInEvent(handlerName);
+void Game::SendOnApplicationMessage(AIEventName<0> handlerName) {
+    SendBuiltInEvent(handlerName.text);
 }
 
-void Game::SendUserEvent(const char* handlerName, uint32_t userID) {
-    SendBuiltInEvent(handlerName, float(userID));
+void Game::SendUserEvent(AIEventName<1> handlerName, uint32_t userID) {
+    SendBuiltInEvent(handlerName.text, float(userID));
 }
 
 template <typename... Arguments>
 void Game::SendBuiltInEvent(const char* handlerName, Arguments... arguments) {
     GamePlayer* user = GetCurrentPlayer();
     if (!user) return;
-    for (const AIInstance* instance : user->GetAIController()->GetAIInstances()) {
-        const AIModel* model = instance->GetModel();
-        const AIHandler* handler = model->GetHandler(ConstString(handlerName));
-        if (!handler || !handler->TakesBuiltInEvents()) continue;
-        m_messageManager.PushMessageArgument(handlerName);
-        (m_messageManager.PushMessageArgument(arguments), ...);
-        m_messageManager.SendAIMessage(user, model->GetLuaName().GetText(), MessageManager::kUserEvent);
-    }
+    for (const AIInstance* instance : user->GetAIController()->GetAIInstances())
+        m_messageManager.SendBuiltInEvent(*instance, handlerName, arguments...);
 }
 
 // The scripts hear of the other users: of all in the session, and of those in the user's own scene.

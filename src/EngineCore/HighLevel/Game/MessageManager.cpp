@@ -110,6 +110,19 @@ bool MessageManager::SendAIMessage(uint32_t userID, const char* aiModelName) {
     return message != nullptr;
 }
 
+bool MessageManager::BeginBuiltInEvent(const AIInstance& instance, const char* name) {
+    const AIHandler* handler = instance.GetModel()->GetHandler(ConstString(name));
+    if (!handler || !handler->TakesBuiltInEvents()) return false;
+    PushMessageArgument(name);
+    return true;
+}
+
+bool MessageManager::SendAIMessageTo(const AIInstance& instance) {
+    const char* model = instance.GetModel()->GetLuaName().GetText();
+    return instance.GetObject() ? SendAIMessage(instance.GetObject(), model, kObjectEvent)
+                                : SendAIMessage(instance.GetUser(), model, kUserEvent);
+}
+
 bool MessageManager::PostAIMessage(const void* target, const char* aiModelName, AIMessageType kind,
                                    float delay) {
     const CommandBuffer* message = BuildMessage(target, aiModelName, kind);
@@ -197,6 +210,7 @@ void MessageManager::DeliverMessage(CommandBuffer& records, uint32_t end) {
     }
 
     const char* name = arguments[0].GetStringValue().GetText();
+    WarnOfMissingMember(*instance->GetModel(), kind, name);
     switch (kind) {
         case kObjectEvent:
         case kUserEvent:
@@ -214,21 +228,42 @@ void MessageManager::DeliverMessage(CommandBuffer& records, uint32_t end) {
     }
 }
 
+/// What a script has mistyped would do nothing without a word. But a model need not handle every event.
+void MessageManager::WarnOfMissingMember(const AIModel& model, uint8_t kind, const char* name) const {
+    AIStack& stack = *m_game->GetAIStack();
+    const bool isState = kind == kObjectStateChange || kind == kUserStateChange;
+    const bool isEvent = kind == kObjectEvent || kind == kUserEvent;
+    if (!isState && !(isEvent && stack.GivesHints())) return;
+    const ConstString member(name);
+    const bool isThere = isState ? model.GetStates().Contains(member)
+                                 : model.GetHandler(member) || model.GetFunctions().Contains(member);
+    if (isThere) return;
+    stack.WarnOnce(String().Format("AI model '%s' has no %s '%s'", model.GetName().GetText(),
+                                   isState ? "state" : "handler", name));
+}
+
+AIInstance* MessageManager::FindInstance(const AIController* controller, const char* model) const {
+    AIInstance* instance = controller ? controller->GetAIInstance(ConstString(model)) : nullptr;
+    AIStack& stack = *m_game->GetAIStack();
+    if (!instance && stack.GivesHints())
+        stack.WarnOnce(String().Format("An AI message went to somebody without the AI model '%s'", model));
+    return instance;
+}
+
 AIInstance* MessageManager::ReadTarget(uint8_t kind, CommandBuffer& records) const {
     const uint32_t targetID = records.Read_uint32();
     if (kind >= kUserBit) {
         const bool isForScene = kind == kSceneUsersEvent;
         GamePlayer* user = isForScene ? m_game->GetCurrentPlayer() : m_game->GetPlayer(targetID);
         if (!user || (isForScene && user->GetCurrentSceneID() != targetID)) return nullptr;
-        AIInstance* instance = user->GetAIController()->GetAIInstance(ConstString(records.Read_string()));
+        AIInstance* instance = FindInstance(user->GetAIController(), records.Read_string());
         return instance && instance->IsEnabled() ? instance : nullptr;
     }
 
     const Object* object = FindObject(targetID, records.Read_uint32());
     const bool isListening = object && (object->HasRuntime(Object::kRuntimeActive) ||
                                         object->HasStatus(Object::kStatusHearsMessagesInactive));
-    if (!isListening || !object->GetAIController()) return nullptr;
-    return object->GetAIController()->GetAIInstance(ConstString(records.Read_string()));
+    return isListening ? FindInstance(object->GetAIController(), records.Read_string()) : nullptr;
 }
 
 Object* MessageManager::FindObject(uint32_t sceneID, uint32_t objectID) const {

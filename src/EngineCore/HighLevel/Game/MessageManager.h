@@ -9,7 +9,9 @@
 
 namespace Corvane::EngineCore {
 
+class AIController;
 class AIInstance;
+class AIModel;
 class Game;
 class Object;
 
@@ -47,11 +49,22 @@ public:
     void PushMessageArgument(bool value);
     /// An object may be null.
     void PushMessageArgument(const Object* object);
+    void PushMessageArgument(const Array<float>& numbers) {
+        for (const float number : numbers) PushMessageArgument(number);
+    }
 
     /// Queues the arguments pushed so far for this frame's flush. The target is an `Object`, a `GamePlayer`
     /// or a `Scene`, as the kind says. False for a message that is too large, or without a target.
     bool SendAIMessage(const void* target, const char* aiModelName, AIMessageType kind);
-    /// The same for an event of whoever has the identifier in the session: a user, or a server.
+    /// Sends an event of the engine's own to an instance whose model handles it.
+    template <typename... Arguments>
+    void SendBuiltInEvent(const AIInstance& instance, const char* name, const Arguments&... arguments) {
+        if (!BeginBuiltInEvent(instance, name)) return;
+        (PushMessageArgument(arguments), ...);
+        SendAIMessageTo(instance);
+    }
+    /// The same as `SendAIMessage` for an event of whoever has the identifier in the session: a user, or a
+    /// server.
     bool SendAIMessage(uint32_t userID, const char* aiModelName);
     /// The same after a delay in seconds.
     bool PostAIMessage(const void* target, const char* aiModelName, AIMessageType kind, float delay);
@@ -77,6 +90,8 @@ private:
         CommandBuffer record;
     };
 
+    bool BeginBuiltInEvent(const AIInstance& instance, const char* name);
+    bool SendAIMessageTo(const AIInstance& instance);
     /// Begins one more argument; false when there are enough.
     bool BeginArgument(uint8_t tag);
     /// The arguments pushed so far as a record, or null when they can't be sent.
@@ -86,6 +101,8 @@ private:
 
     void DeliverQueue(uint32_t bounces);
     void DeliverMessage(CommandBuffer& records, uint32_t end);
+    void WarnOfMissingMember(const AIModel& model, uint8_t kind, const char* name) const;
+    AIInstance* FindInstance(const AIController* controller, const char* model) const;
     /// Reads the target and the model's name; null when there is nobody to hear.
     AIInstance* ReadTarget(uint8_t kind, CommandBuffer& records) const;
     Object* FindObject(uint32_t sceneID, uint32_t objectID) const;

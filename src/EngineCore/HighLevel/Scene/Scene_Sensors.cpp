@@ -152,19 +152,16 @@ void Scene::SendSensorEvents(MessageManager& messages, const SensorPair& pair, b
         const Object* object = GetObjectWithID(self->objectID);
         if (!object || !object->GetAIController()) continue;
         for (const AIInstance* instance : object->GetAIController()->GetAIInstances()) {
-            const AIModel* model = instance->GetModel();
-            if (!model || !instance->IsEnabled()) continue;
-            const auto send = [&](const char* name) {
-                const AIHandler* handler = model->GetHandler(ConstString(name));
-                if (!handler || !handler->TakesBuiltInEvents()) return;
-                messages.PushMessageArgument(name);
-                messages.PushMessageArgument(float(self->id));
-                messages.PushMessageArgument(GetObjectWithID(other->objectID));
-                messages.PushMessageArgument(float(other->id));
-                messages.SendAIMessage(object, model->GetLuaName().GetText(), MessageManager::kObjectEvent);
+            if (!instance->GetModel() || !instance->IsEnabled()) continue;
+            const auto send = [&](AIEventName<3> name) {
+                messages.SendBuiltInEvent(*instance, name.text, float(self->id),
+                                          GetObjectWithID(other->objectID), float(other->id));
             };
             if (!didMeet) send("onSensorCollisionBegin");
-            send(doMeet ? "onSensorCollision" : "onSensorCollisionEnd");
+            if (doMeet)
+                send("onSensorCollision");
+            else
+                send("onSensorCollisionEnd");
         }
     }
 }

@@ -1,6 +1,8 @@
 #include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
 
 #include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+#include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptTypes.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -10,6 +12,21 @@ namespace {
 
 /// For arguments that were not given.
 constexpr VRNX::AIVariable kMissing{};
+
+/// As the documentation has it, with its package: "light.setActive ( hObject, bActive )". Several functions
+/// may have one body; the name that the script uses tells which it is, if Lua knows it.
+String Describe(lua_CFunction function, const char* name) {
+    String description;
+    for (const ScriptPackage* package : AIScriptAPI::GetEnginePackages()) {
+        for (uint32_t i = 0; i < package->GetFunctionsCount(); ++i) {
+            const ScriptAPIFunction& entry = *package->GetFunctionAt(i);
+            const bool isNamed = name && std::strcmp(entry.name, name) == 0;
+            if (entry.luaFunction == function && (isNamed || description.IsEmpty()))
+                description.Format("%s.%s ( %s )", package->GetName(), entry.name, entry.arguments);
+        }
+    }
+    return description;
+}
 
 }  // namespace
 
@@ -122,6 +139,25 @@ VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
             break;
     }
     return value;
+}
+
+void ScriptCall::HintAtMissingObject(uint32_t position) const {
+    AIStack* stack = AIStack::GetRunning();
+    const AIInstance* instance = AIInstance::GetRunningInstance();
+    if (!m_lua || !stack || !stack->GivesHints() || !instance) return;
+
+    lua_Debug call;
+    lua_getstack(m_lua, 0, &call);
+    lua_getinfo(m_lua, "nf", &call);
+    const lua_CFunction function = lua_tocfunction(m_lua, -1);
+    lua_pop(m_lua, 1);
+    const char* model = instance->GetModel()->GetName().GetText();
+    if (!stack->IsNews(String().Format("%p %s", reinterpret_cast<void*>(function), model))) return;
+    lua_pushplace(m_lua);
+    Log::WarningF(Log::kScripting, "%s%s did nothing: argument %u %s", lua_tostring(m_lua, -1),
+                  Describe(function, call.name).GetText(), position,
+                  GetHandle(position) ? "lacks what it needs" : "is nil or gone");
+    lua_pop(m_lua, 1);
 }
 
 lua_State* ScriptCall::AddLuaResult() {

@@ -44,7 +44,7 @@
 //
 //     }  // namespace Corvane::EngineCore
 //
-//     // For plug-ins. VRNX.cpp has this line for the packages without constants.
+//     // For plug-ins, when there are constants.
 //     constinit const VRNX::AIConstants VRNX::animation = Corvane::EngineCore::kPublicConstants;
 //
 // One line in AIScriptAPI.cpp adds the package to the engine. Its tests are tables of calls, which run from
@@ -150,6 +150,9 @@ public:
     void Push(const T&... values);
 
     int GetResultCount() const { return m_resultCount; }
+
+    /// Tells whoever writes the script that the call does nothing, once for each function and AI model.
+    void HintAtMissingObject(uint32_t position) const;
 
 private:
     const VRNX::AIVariable& GetNative(uint32_t position) const;

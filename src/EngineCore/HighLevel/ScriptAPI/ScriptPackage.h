@@ -190,13 +190,15 @@ private:
             if constexpr (std::same_as<T, ScriptCall>) {
                 Run(call, position, ready..., call);
             } else if constexpr (std::is_reference_v<Parameter> && IsObjectArgument<T>) {
+                const uint32_t own = position;
                 T* object = ReadArgument(ArgumentType<T&>(), call, position);
-                if (!object) return PushNeutral(call);
+                if (!object) return GiveUp<T>(call, own);
                 Run(call, position, ready..., *object);
             } else {
+                const uint32_t own = position;
                 auto value = ReadArgument(ArgumentType<T>(), call, position);
                 if constexpr (std::same_as<decltype(value), std::optional<T>>) {
-                    if (!value) return PushNeutral(call);
+                    if (!value) return GiveUp<T>(call, own);
                     Run(call, position, ready..., *value);
                 } else {
                     Run(call, position, ready..., value);
@@ -211,6 +213,13 @@ private:
         } else {
             call.Push(Body()(ready...));
         }
+    }
+    /// The argument for a parameter of type T is missing. Whoever gets a result learns it from that.
+    template <typename T>
+    static void GiveUp(ScriptCall& call, uint32_t position) {
+        constexpr bool isSilent = std::is_void_v<Result> && !(std::same_as<Parameters, ScriptCall&> || ...);
+        if constexpr (isSilent && *kLetters<T> != 0) call.HintAtMissingObject(position);
+        PushNeutral(call);
     }
     static void PushNeutral(ScriptCall& call) {
         if constexpr (!std::is_void_v<Neutral>)

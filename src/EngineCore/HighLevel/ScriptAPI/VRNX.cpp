@@ -30,9 +30,9 @@ constinit unsigned linkedPluginCount = 0;
 
 AIEngineAPI* __pVRNXEAPIMI = nullptr;
 
-// These packages have no public constants; the others define their own.
-constinit const AIConstants camera, debug, group, hashtable, log, microphone, music, navigation, sfx, sound,
-    string, table, user, video, xml;
+// For packages without public constants. One that has some defines its own object, which goes before these.
+[[gnu::weak]] extern constinit const AIConstants camera{}, debug{}, group{}, hashtable{}, log{}, microphone{},
+    music{}, navigation{}, sfx{}, sound{}, string{}, table{}, user{}, video{}, xml{};
 
 bool AIVariable::StringToFloat(const char* text, float* value) {
     if (!text) return false;

@@ -2,6 +2,7 @@
 
 nPort = 0
 nBalls = 0
+bFilm = true
 
 function Main.onInit ( )
     application.setOption ( application.kOptionTerrainsQuality, 4 )
@@ -9,13 +10,24 @@ function Main.onInit ( )
     hud.newTemplateInstance ( this.getUser ( ), "Interface", "Fair" )
     music.playAdditional ( application.getCurrentUserScene ( ), "Waltz", 0 )
     this.onFilm ( )
-    this.countPlayers ( )
 end
 
--- Its end is not the end of the evening.
+-- The first state of a model is the one in which it begins.
+function Main.Alone_onEnter ( ) this.countPlayers ( ) end
+
+-- Its end is not the end of the evening. It begins anew when it was stopped.
 function Main.onFilm ( )
-    shape.playMeshSubsetMaterialEffectMap0Movie ( this.get ( "Screen" ), 0 )
-    this.postEvent ( 1, "onFilm" )
+    local hScreen = this.get ( "Screen" )
+    if shape.getMeshSubsetMaterialEffectMap0MoviePlaybackProgress ( hScreen, 0 ) == 1 then
+        shape.stopMeshSubsetMaterialEffectMap0Movie ( hScreen, 0 )
+    end
+    if this.bFilm ( ) then shape.playMeshSubsetMaterialEffectMap0Movie ( hScreen, 0 ) end
+    this.postEvent ( 0.1, "onFilm" )
+end
+
+function Main.onFilmButton ( )
+    this.bFilm ( not this.bFilm ( ) )
+    shape.pauseMeshSubsetMaterialEffectMap0Movie ( this.get ( "Screen" ), 0 )
 end
 
 function Main.get ( sTag ) return application.getCurrentUserSceneTaggedObject ( sTag ) end
@@ -62,6 +74,7 @@ function Main.countPlayers ( )
 end
 
 function Main.onMouseButtonDown ( nButton, nX, nY )
+    if hud.getUnderCursorComponent ( this.getUser ( ) ) then return end
     for i = 0, application.getUserCount ( ) - 1 do
         user.sendEvent ( application.getUserAt ( i ), "Main", "onBall", nX )
     end

@@ -6,7 +6,7 @@
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
 
-namespace HarbourLight {
+namespace GameTools {
 
 namespace {
 
@@ -222,4 +222,4 @@ bool Sculpture::Save(const char* name, const Life& life) const {
     return mesh->Save() && model->SaveToDisk();
 }
 
-}  // namespace HarbourLight
+}  // namespace GameTools

@@ -5,7 +5,9 @@
 
 #include "EngineCore/LowLevel/Resource/Resource.h"
 
-namespace HarbourLight {
+namespace GameTools {
+
+using namespace Corvane::EngineCore;
 
 struct Instrument {
     /// One of the sines that make its tone.
@@ -41,7 +43,7 @@ public:
     /// Removes the silence at the end of a sound that isn't played in a loop.
     void Trim();
     /// As Ogg Vorbis; the quality goes from -0.1 to 1.
-    bool Save(Corvane::EngineCore::Resource::Type type, const char* name, float quality) const;
+    bool Save(Resource::Type type, const char* name, float quality) const;
 
 private:
     /// From 0 to 1.
@@ -51,4 +53,4 @@ private:
     std::minstd_rand m_random;
 };
 
-}  // namespace HarbourLight
+}  // namespace GameTools

@@ -1,21 +1,34 @@
 #include "InterfaceBuilder.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <filesystem>
 
 #include "GameBuilder.h"
 
-namespace HarbourLight {
+namespace GameTools {
 
 namespace {
 
+/// Of those that are installed, whichever package has it.
 Ref<GFXFont> GetFont(const char* name) {
     const Ref<GFXFont> font = MakeResource<GFXFont>(Resource::kFont, name);
     if (font->IsDrawable()) return font;
-    const String path = String("/usr/share/fonts/truetype/comfortaa/") + name + ".ttf";
-    if (font->DynamicFontImportData(path) && font->Save()) return font;
-    std::fprintf(stderr, "The font '%s' is missing. Debian's package fonts-comfortaa has it.\n",
-                 path.GetText());
+    constexpr const char* kFolder = "/usr/share/fonts";
+    std::error_code error;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(kFolder, error)) {
+        if (entry.path().stem() == name && font->DynamicFontImportData(entry.path().c_str()) && font->Save())
+            return font;
+    }
+    std::fprintf(stderr, "The font '%s' is missing: no file below %s has this name\n", name, kFolder);
     return nullptr;
+}
+
+bool UsesMouse(HUDProperties::Type type) {
+    constexpr HUDProperties::Type kTypes[] = {HUDProperties::kTypeButton, HUDProperties::kTypeCheck,
+                                              HUDProperties::kTypeEdit, HUDProperties::kTypeList,
+                                              HUDProperties::kTypeSlider};
+    return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
 }  // namespace
@@ -30,8 +43,7 @@ bool InterfaceBuilder::AddComponent(const Component& component) {
     element->parent = component.parent;
     // The mouse finds only what it can use.
     element->flags = HUDProperties::kVisible |
-                     (component.type == HUDProperties::kTypeButton ? HUDProperties::kActive
-                                                                   : HUDProperties::kIgnoredByMouse);
+                     (UsesMouse(component.type) ? HUDProperties::kActive : HUDProperties::kIgnoredByMouse);
     if (component.keepsShape) element->flags |= HUDProperties::kAspectInvariant;
     if (component.isBackground) element->zOrder = 0;
     element->position = component.place;
@@ -65,6 +77,20 @@ void InterfaceBuilder::AddTimer(const char* name, uint32_t milliseconds, const c
 }
 
 bool InterfaceBuilder::Save(const char* initialAction) {
+    // A container that the mouse doesn't find hides from it what it holds.
+    const auto getContainer = [this](const HUDTemplate::ElementDesc& element) {
+        return m_template->elementDescs.Get(element.parent);
+    };
+    for (const auto& element : m_template->elementDescs.GetValues()) {
+        if (element->flags & HUDProperties::kIgnoredByMouse) continue;
+        for (auto* container = getContainer(*element);
+             container && (*container)->flags & HUDProperties::kIgnoredByMouse;
+             container = getContainer(**container)) {
+            const auto found = std::make_shared<HUDTemplate::ElementDesc>(**container);
+            found->flags &= ~HUDProperties::kIgnoredByMouse;
+            *container = found;
+        }
+    }
     m_template->initialAction = initialAction;
     return m_template->Save();
 }
@@ -139,4 +165,4 @@ Action& Action::SendEvent(const char* model, const char* handler) {
     return Add(HUDAction::kSendEventToUser, {Text(HUDAction::kCurrentUser), Text(model), Text(handler)});
 }
 
-}  // namespace HarbourLight
+}  // namespace GameTools

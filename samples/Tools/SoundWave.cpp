@@ -11,9 +11,7 @@
 #include "EngineCore/LowLevel/Sound/OGGEncoder.h"
 #include "EngineCore/LowLevel/Sound/SNDSource.h"
 
-namespace HarbourLight {
-
-using namespace Corvane::EngineCore;
+namespace GameTools {
 
 namespace {
 
@@ -138,4 +136,4 @@ bool SoundWave::Save(Resource::Type type, const char* name, float quality) const
         path, OGGEncoder::Encode(m_samples.data(), uint32_t(m_samples.size()), 1, kFrequency, quality));
 }
 
-}  // namespace HarbourLight
+}  // namespace GameTools

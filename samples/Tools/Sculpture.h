@@ -11,7 +11,7 @@
 #include "EngineCore/LowLevel/Graphics/GFXMesh.h"
 #include "GameBuilder.h"
 
-namespace HarbourLight {
+namespace GameTools {
 
 using namespace Corvane::EngineCore;
 
@@ -101,4 +101,4 @@ private:
     Matrix44 m_placement;
 };
 
-}  // namespace HarbourLight
+}  // namespace GameTools

@@ -2,7 +2,7 @@
 
 #include "HarbourLight/Content/Content.h"
 
-#include <fstream>
+#include <cmath>
 
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Navigation/SceneNavigationManager.h"
@@ -13,20 +13,14 @@
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/HighLevel/Scene/SceneOcean.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
-#include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Graphics/GFXMovie.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
-#include "HarbourLight/Content/InterfaceBuilder.h"
-#include "HarbourLight/Content/Sculpture.h"
-#include "HarbourLight/Content/SoundWave.h"
-#include "tests/Support/GroundTexture.h"
-#include "tests/Support/Landscape.h"
-#include "tests/Support/MovieFiles.h"
+#include "Tools/InterfaceBuilder.h"
+#include "Tools/Landscape.h"
+#include "Tools/Sculpture.h"
+#include "Tools/SoundWave.h"
 
-using namespace Corvane::EngineCore;
-using namespace Corvane::Testing;
-using namespace HarbourLight;
+using namespace GameTools;
 
 namespace {
 
@@ -38,25 +32,6 @@ constexpr Vector3 kEye = {0, 6.5f, 17}, kTarget = {0, 3.2f, 0};
 constexpr Paint kPaving = {"Paving", 0xC9B79C}, kPlaster = {"Plaster", 0xF3E6CF}, kRoof = {"Roof", 0xB5533C},
                 kWood = {"Wood", 0x7A5238}, kStone = {"Stone", 0x9A9490}, kSkin = {"Skin", 0xF0C8A0},
                 kGlass = {"Mirror", 0}, kScreen = {"Film", 0};
-
-void Write(Resource::Type type, const char* name, const char* extension, const std::string& content) {
-    const String path = ResourceFactory::GetFilePath(type, name, extension);
-    std::ofstream((EngineEnvironment::Get().workPath + path).GetText(), std::ios::binary) << content;
-}
-
-/// Saves a picture, of which a function gives the colour as 0xRRGGBBAA. Both coordinates go from 0 to 1.
-template <typename GetColor>
-Ref<GFXTexture> MakeTexture(const char* name, uint32_t side, GetColor getColor) {
-    std::vector<uint8_t> pixels;
-    for (uint32_t i = 0; i < side * side; ++i) {
-        const uint32_t color =
-            getColor((float(i % side) + 0.5f) / float(side), (float(i / side) + 0.5f) / float(side));
-        for (const int shift : {24, 16, 8, 0}) pixels.push_back(uint8_t(color >> shift));
-    }
-    const String path = ResourceFactory::GetFilePath(Resource::kTexture, name, "tga");
-    ImageUtils::WriteTGA(EngineEnvironment::Get().workPath + path, side, side, 4, pixels.data(), true);
-    return MakeResource<GFXTexture>(Resource::kTexture, name);
-}
 
 float Step(float from, float to, float value) {
     const float share = Math::Saturate((value - from) / (to - from));
@@ -74,48 +49,26 @@ float GetHeight(float x, float z) {
 void AddGround(Scene& scene) {
     constexpr LandscapeSize kSize = {.columns = 4, .rows = 4, .cells = 32, .chunkWidth = 32};
     Terrain& terrain = AddLandscape(scene, kSize, GetHeight);
-    terrain.settings.flags = Terrain::kIsDynamicallyLit | Terrain::kReceivesShadows | Terrain::kIsCollider;
-    terrain.settings.ambient = GFXColor(0x505050FF);
-    for (uint32_t i = 0; i < terrain.GetChunkTree().GetNodes().GetCount(); ++i) {
-        const Box& box = terrain.GetChunkTree().GetNodes()[i].boundingBox;
-        const std::string name = "Ground" + std::to_string(i);
-        Write(Resource::kTexture, name.c_str(), "dds", MakeGroundTexture(64, [&](float u, float v) {
-                  // U goes along Z.
-                  const float x = box.min.x + (box.max.x - box.min.x) * v;
-                  const float z = box.min.z + (box.max.z - box.min.z) * u, height = GetHeight(x, z);
-                  const float grain = 0.94f + 0.06f * std::sin(x * 7.1f + 3 * std::sin(z * 5.3f));
-                  const float grass = Step(0.9f, 1.8f, height);
-                  return (Vector3(0.74f, 0.64f, 0.44f) * (1 - grass) + Vector3(0.36f, 0.46f, 0.18f) * grass) *
-                         grain;
-              }));
-        terrain.GetChunkTree().SetNodeMapNameAt(i, TerrainChunk::kAlbedoMap, name.c_str());
-    }
+    PaintLandscape(terrain, "Ground", [](float x, float z) {
+        const float grain = 0.94f + 0.06f * std::sin(x * 7.1f + 3 * std::sin(z * 5.3f));
+        const float grass = Step(0.9f, 1.8f, GetHeight(x, z));
+        const Vector3 color =
+            (Vector3(0.74f, 0.64f, 0.44f) * (1 - grass) + Vector3(0.36f, 0.46f, 0.18f) * grass) * grain;
+        return Color{color.x, color.y, color.z};
+    });
 
     TerrainVegetationLayer& grass = terrain.GetVegetationLayers()[terrain.GetVegetationLayers().AddEmpty()];
-    grass.grassTexture = MakeTexture("Blades", 64, [](float x, float y) {
+    grass.grassTexture = PaintTexture("Blades", 64, 64, [](float x, float y) {
         const float blade = std::abs(std::fmod(x * 7 + 0.6f * y * y, 1.f) - 0.5f);
         const float height = 0.6f + 0.35f * std::sin(std::floor(x * 7 + 0.6f * y * y) * 5);
-        const auto shade = uint32_t(90 + 60 * y);
-        return shade * 3 / 4 << 24 | shade << 16 | shade / 3 << 8 | (blade < 0.4f * (1 - y / height)) * 0xFFu;
+        const float shade = 0.35f + 0.24f * y;
+        return Color{shade * 0.75f, shade, shade / 3, blade < 0.4f * (1 - y / height) ? 1.f : 0.f};
     });
     grass.size = {1.2f, 0.8f};
     grass.viewDistance = 60;
     grass.alphaReference = 0.4f;
-    std::minstd_rand random(3);
-    std::uniform_real_distribution<float> anywhere(0, kSize.chunkWidth), angles(0, Math::kPi);
-    for (uint32_t i = 0; i < terrain.GetChunks().GetCount(); ++i) {
-        terrain.AddChunkVegetationLayerInfluence(i, 0);
-        const Vector3 middle = terrain.GetChunks()[i].object->GetTransform().GetTranslation(Space::kGlobal);
-        for (int plant = 0; plant < 2000; ++plant) {
-            const Vector3& corner = terrain.GetChunks()[i].boundingBox.min;
-            const float x = corner.x + anywhere(random), z = corner.z + anywhere(random);
-            const float height = GetHeight(x, z), angle = angles(random);
-            if (height < 1.7f || std::hypot(x, z) < 10) continue;
-            const Vector3 side = {std::cos(angle), 0, std::sin(angle)};
-            terrain.AddChunkVegetationAnchor(i, 0, Vector3(x, height - 0.05f, z) - middle, side, {0, 1, 0},
-                                             {-side.z, 0, side.x}, 0.9f, GFXColor(0xFFFFFFFF));
-        }
-    }
+    SowPlants(terrain, 0, 2,
+              [](const Vector3& place) { return place.y > 1.7f && std::hypot(place.x, place.z) > 10; });
 }
 
 void AddSea(Scene& scene) {
@@ -155,14 +108,7 @@ bool MakeMirror() {
 }
 
 /// The sun sinks, and rises again.
-bool MakeFilm() {
-    const auto getColor = [](int picture, int x, int y) -> uint32_t {
-        const float height = 20 + 60 * std::abs(float(picture) / 25 - 1);
-        if (y >= 66) return 0x602060;
-        return std::hypot(float(x) - 80, float(y) - height) < 18 ? 0xFFE060 : 0xE06030;
-    };
-    Write(Resource::kMovie, "Film", "ogg",
-          MakeMovieFile({.width = 160, .height = 96, .pictureCount = 50, .color = getColor}));
+bool MakeScreen() {
     const Ref<GFXMaterial> canvas = MakeDisplay(kScreen, MakeResource<GFXMovie>(Resource::kMovie, "Film"));
     Sculpture screen;
     screen.Box(kScreen, {5, 3, 0.02f});
@@ -207,7 +153,7 @@ bool MakeModels() {
     balloon.Box(kWood, {0.8f, 0.6f, 0.8f});
     return square.Save("Square", {.isCollider = true}) && fountain.Save("Fountain", {.isCollider = true}) &&
            house.Save("House", {.isCollider = true}) && MakeGuests() && ball.Save("Ball") &&
-           balloon.Save("Balloon") && BuildGull();
+           balloon.Save("Balloon") && HarbourLight::BuildGull();
 }
 
 bool MakeMusic() {
@@ -279,10 +225,9 @@ bool AddWaterAndSmoke(Scene& scene, const Vector3& fountain) {
     std::fill_n(water->sizes, GFXParticleSystem::kKeyCount, 0.16f);
 
     const Ref<GFXParticleSystem> smoke = AddParticles(scene, "Smoke", {6.5f, kGround + 6.2f, -9});
-    smoke->texture =
-        MakeTexture("Puff", 32, [](float x, float y) {
-            return 0xFFFFFF00 | uint32_t(255 * std::max(1 - 2 * std::hypot(x - 0.5f, y - 0.5f), 0.f));
-        }).Get();
+    smoke->texture = PaintTexture("Puff", 32, 32, [](float x, float y) {
+                         return Color{1, 1, 1, std::max(1 - 2 * std::hypot(x - 0.5f, y - 0.5f), 0.f)};
+                     }).Get();
     smoke->maxCount = 60;
     smoke->emitterParameters[0] = 0.2f;
     smoke->initialSpeed = 50;
@@ -352,17 +297,30 @@ bool MakeScene() {
 bool MakeInterface() {
     InterfaceBuilder interface("Interface");
     constexpr const char* kFont = "Comfortaa-Bold";
-    const bool hasFont =
-        interface.AddComponent(
-            {.name = "Title", .place = {0, 0.82f}, .size = {2, 0.2f}, .text = "The fair", .font = kFont}) &&
-        interface.AddComponent({.name = "Players", .place = {0, -0.86f}, .size = {2, 0.12f}, .font = kFont});
+    const Component components[] = {
+        {.name = "Title", .place = {0, 0.82f}, .size = {2, 0.2f}, .text = "The fair", .font = kFont},
+        {.name = "Bar", .type = HUDProperties::kTypeContainer, .place = {0, -0.86f}, .size = {1.9f, 0.16f}},
+        {.name = "Players", .parent = "Bar", .size = {1, 1.5f}, .font = kFont},
+        {.name = "Film",
+         .type = HUDProperties::kTypeButton,
+         .parent = "Bar",
+         .place = {1, 0},
+         .size = {0.3f, 1.5f},
+         .origin = HUDProperties::kOriginRight,
+         .text = "Film",
+         .font = kFont,
+         .onClick = "Film"},
+    };
+    bool hasFont = true;
+    for (const Component& component : components) hasFont &= interface.AddComponent(component);
     interface.AddAction("Players").SetText("Players", HUDAction::kCallArgument0);
+    interface.AddAction("Film").SendEvent("Main", "onFilmButton");
     return hasFont && interface.Save("");
 }
 
 }  // namespace
 
-bool BuildContent(Game& game) {
+bool BuildContent(Game& game, const std::filesystem::path&) {
     game.GetContent().referencedScenes.Add({"Fair", 0});
-    return MakeMirror() && MakeFilm() && MakeModels() && MakeMusic() && MakeInterface() && MakeScene();
+    return MakeMirror() && MakeScreen() && MakeModels() && MakeMusic() && MakeInterface() && MakeScene();
 }

@@ -5,7 +5,7 @@
 #include "EngineCore/HighLevel/HUD/HUDAction.h"
 #include "EngineCore/HighLevel/HUD/HUDTemplate.h"
 
-namespace HarbourLight {
+namespace GameTools {
 
 using namespace Corvane::EngineCore;
 
@@ -103,4 +103,4 @@ private:
     Ref<HUDTemplate> m_template;
 };
 
-}  // namespace HarbourLight
+}  // namespace GameTools

@@ -1,0 +1,56 @@
+// corvane-api: prints what scripts can call and which events they can handle, a line for each.
+
+#include <cstdio>
+
+#include "EngineCore/HighLevel/AI/AIEvent.h"
+#include "EngineCore/HighLevel/AI/AIStack.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+#include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
+
+using namespace Corvane::EngineCore;
+
+namespace {
+
+void PrintFunction(const char* package, const char* name, const char* arguments, const char* results) {
+    std::printf("%s.%s ( %s%s)%s%s\n", package, name, arguments, *arguments ? " " : "", *results ? " : " : "",
+                results);
+}
+
+void PrintPackage(const ScriptPackage& package) {
+    for (uint32_t i = 0; i < package.GetFunctionsCount(); ++i) {
+        const ScriptAPIFunction& function = *package.GetFunctionAt(i);
+        if (function.flag == 0)
+            PrintFunction(package.GetName(), function.name, function.arguments, function.results);
+    }
+    for (uint32_t i = 0; i < package.GetConstantsCount(); ++i) {
+        const ScriptAPIConstant& constant = *package.GetConstantAt(i);
+        if (constant.flag == 0)
+            std::printf("%s.%s = %g\n", package.GetName(), constant.name, constant.number);
+    }
+}
+
+}  // namespace
+
+int main() {
+    std::puts(
+        "-- The first letter of a name tells what it is: h a handle, s a text, n a number, b true or false,\n"
+        "-- k a constant of the package, v any of them. Results follow the colon.\n"
+        "\n"
+        "-- Events: an AI model handles those for which it has a function. Some come only to those of "
+        "objects, or of\n"
+        "-- the user, as Main is.");
+    for (const AIEvent& event : kAIEvents) {
+        constexpr const char* kReceivers[] = {"function Model", "function ModelOfObject", "function Main"};
+        if (event.isSent) PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");
+    }
+    std::puts(
+        "\n-- Every model has these, and its variables: this.nCount ( ) gives one, this.nCount ( 5 ) sets "
+        "it.");
+    for (const AIStack::ModelFunction& function : AIStack::GetModelFunctions())
+        PrintFunction("this", function.name, function.arguments, function.results);
+    for (const ScriptPackage* package : AIScriptAPI::GetEnginePackages()) {
+        if (package == &AIScriptAPI_AI) continue;
+        std::putchar('\n');
+        PrintPackage(*package);
+    }
+}

@@ -1,0 +1,28 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "tests/Support/TemporaryFolder.h"
+
+namespace Corvane {
+
+TEST(ScriptAPIPrinterTest, PrintsFunctionsConstantsAndEvents) {
+    const Testing::TemporaryFolder folder;
+    ASSERT_EQ(std::system(("'" CORVANE_API_PRINTER "' >'" + (folder / "list") + "'").c_str()), 0);
+    const std::string list = folder.Read("list");
+    for (const char* line : {
+             "function Main.onMouseWheel ( nDelta )",
+             "function ModelOfObject.onSensorCollision ( nSensorID, hOtherObject, nOtherSensorID )",
+             "this.getObject ( ) : hObject",
+             "object.getTranslation ( hObject, kSpace ) : x, y, z",
+             "object.kLocalSpace = 2",
+             // One of the package's later tables.
+             "hud.setLabelText ( hComponent, sText )",
+         })
+        EXPECT_THAT(list, testing::HasSubstr(std::string("\n") + line + "\n"));
+    // Old names, and what no device here sends.
+    for (const char* name : {"object.interpolateRotation", "onJoypadStickMove", "\nai."})
+        EXPECT_THAT(list, testing::Not(testing::HasSubstr(name)));
+}
+
+}  // namespace Corvane
