@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "ClientCore/Messaging/MessageBuilder.h"
+#include "ClientCore/Network/EnvironmentServer.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -82,7 +83,13 @@ void GameManager::RunOneFrame() {
     for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement()) {
         const XMLNode* environment = root->FirstChildElement("VE");
         GamePlayer* user = environment ? GetOwner(*environment) : nullptr;
-        if (user) MessageBuilder::GamePlayerEnvironmentLoad(*environment, *user);
+        if (!user) continue;
+        MessageBuilder::GamePlayerEnvironmentLoad(*environment, *user);
+        // What comes with a login may be older than what its server still lacks.
+        const String& name = user->GetEnvironmentName();
+        if (environment->GetAttr("n") && user == m_game->GetCurrentPlayer() &&
+            EnvironmentServer::IsBehind(GetEnvironmentPath(name, GetAccountID())))
+            LoadEnvironment(user, name);
     }
     m_environmentXML.Empty();
 }

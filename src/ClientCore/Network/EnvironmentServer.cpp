@@ -65,15 +65,18 @@ void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePla
                              const char* pattern, const String& path) {
     const NetworkInfos& infos = m_network.GetInfos();
     if (infos.environmentURL.IsEmpty() || !infos.environmentMethod) return;
+    const uint32_t account = m_network.GetGameManager().GetAccountID();
     String xml;
-    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(m_network.GetGameManager().GetAccountID(), name,
-                                                       variables, pattern, xml);
+    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(account, name, variables, pattern, xml);
     const RequestPtr request = HTTPRequest::CreateDataPostRequest(infos.environmentURL);
     request->AddPostValue("VE", xml);
     SetVariableStatus(user, pattern, kSaving);
     request->SetCallback([=, this, names = std::string(pattern)](HTTPRequest& ended) {
         m_saves.erase(path.GetText());
-        const bool isSaved = ended.GetState() == HTTPRequest::kSucceeded && IsConfirmed(ended.GetBody());
+        // Another game has other servers, and somebody else may have logged in meanwhile.
+        const bool isCurrent = GetUser(path) && account == m_network.GetGameManager().GetAccountID();
+        const bool isSaved =
+            ended.GetState() == HTTPRequest::kSucceeded && IsConfirmed(ended.GetBody(), isCurrent);
         if (isSaved) FileUtils::DeleteFile(GetMark(path));
         if (GamePlayer* saver = GetUser(path))
             SetVariableStatus(*saver, names.c_str(), isSaved ? kReady : kNone);
@@ -82,10 +85,12 @@ void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePla
     Send(request);
 }
 
-bool EnvironmentServer::IsConfirmed(const Buffer& answer) {
-    const String text(reinterpret_cast<const char*>(answer.GetData()), answer.GetSize());
+bool EnvironmentServer::IsConfirmed(const Buffer& answer, bool isCurrent) {
+    String text(reinterpret_cast<const char*>(answer.GetData()), answer.GetSize());
+    if (!text.URLDecode().Contains("<")) return true;
+    if (!isCurrent) return NetworkManager::IsConfirmation(answer);
     // Of the variables it can only tell what it was sent, and they may have changed since.
-    return !String(text).URLDecode().Contains("<") || m_network.ProcessXML(answer, "");
+    return m_network.ProcessXML(answer, "");
 }
 
 bool EnvironmentServer::Load(GamePlayer& user, const String& name, const char* pattern) {

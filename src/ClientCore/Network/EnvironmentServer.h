@@ -44,8 +44,9 @@ private:
 
     /// Who plays the game that the file belongs to. Null when it has ended.
     EngineCore::GamePlayer* GetUser(const EngineCore::String& path) const;
-    /// Whether an answer means that the server has what it was sent.
-    bool IsConfirmed(const EngineCore::Buffer& answer);
+    /// Whether an answer means that the server has what it was sent. What else it says counts as long as the
+    /// game and its user are the same.
+    bool IsConfirmed(const EngineCore::Buffer& answer, bool isCurrent);
     void Send(const RequestPtr& request);
 
     NetworkManager& m_network;

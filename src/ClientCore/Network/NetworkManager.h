@@ -60,6 +60,8 @@ public:
     /// which only the variables that fit the pattern count, or all. False when it is no such answer, or
     /// doesn't know the local user.
     bool ProcessXML(const EngineCore::Buffer& answer, const char* pattern);
+    /// The same without taking anything.
+    static bool IsConfirmation(const EngineCore::Buffer& answer);
 
     /// "host:port", or a host alone, which has the default port.
     static void BuildHostName(const EngineCore::String& address, EngineCore::String& host, uint16_t& port);
@@ -95,8 +97,7 @@ private:
 
     void AddServers(const EngineCore::XMLNode& network);
     void AddGameServer(const EngineCore::XMLNode& node, const EngineCore::String& session);
-    /// False when the local user is invalid.
-    bool AddUsers(const EngineCore::XMLNode& users);
+    void AddUsers(const EngineCore::XMLNode& users);
     void AddEnvironment(const EngineCore::XMLNode& environment, const char* pattern);
 
     static PeerService::Creator s_peerCreator;

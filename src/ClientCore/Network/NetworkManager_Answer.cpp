@@ -36,30 +36,51 @@ bool IsEqual(const String& text, const char* word) {
     return text.Compare(word, false) == 0;
 }
 
-}  // namespace
+bool IsValidUser(const String& id) {
+    return !IsEqual(id, "INVALID") && uint32_t(std::strtoul(id.GetText(), nullptr, 10)) != UINT32_MAX;
+}
 
-bool NetworkManager::ProcessXML(const Buffer& answer, const char* pattern) {
-    if (answer.IsEmpty()) return false;
+/// The root of an answer; null when it is none.
+const XMLNode* Parse(const Buffer& answer, XMLObject& object) {
+    if (answer.IsEmpty()) return nullptr;
     // Whole, it may hold sessions' keys, which don't belong into a log.
     Log::Message(Log::kTransfer, "Network Environement");
     String text(reinterpret_cast<const char*>(answer.GetData()), answer.GetSize());
-    XMLObject object;
     const bool isWhole = object.CreateFromString(text.URLDecode().GetText());
     const XMLNode* root = object.GetDocument().RootElement();
     if (!isWhole || !root) {
         const String& error = object.GetDocument().GetErrorText();
         Log::WarningF(Log::kTransfer, "incomplete XML : %s", error.GetText());
-        return false;
+        return nullptr;
     }
     // The page of a hotel, say, that wants to be paid before it lets anybody through to the server.
-    if (IsEqual(root->GetName(), "html") || IsEqual(root->GetName(), "script")) return false;
+    const bool isPage = IsEqual(root->GetName(), "html") || IsEqual(root->GetName(), "script");
+    return isPage ? nullptr : root;
+}
 
+bool KnowsLocalUser(const XMLNode& root) {
+    const XMLNode* users = GetChild(root, "U", "Users");
+    const XMLNode* user = users ? GetChild(*users, "L", "Local") : nullptr;
+    return !user || IsValidUser(MessageBuilder::GetAttribute(*user, {"idu", "userId"}));
+}
+
+}  // namespace
+
+bool NetworkManager::IsConfirmation(const Buffer& answer) {
+    XMLObject object;
+    const XMLNode* root = Parse(answer, object);
+    return root && KnowsLocalUser(*root);
+}
+
+bool NetworkManager::ProcessXML(const Buffer& answer, const char* pattern) {
+    XMLObject object;
+    const XMLNode* root = Parse(answer, object);
+    if (!root) return false;
     if (const XMLNode* network = GetChild(*root, "N", "Network")) AddServers(*network);
-    const XMLNode* users = GetChild(*root, "U", "Users");
-    const bool isKnown = !users || AddUsers(*users);
+    if (const XMLNode* users = GetChild(*root, "U", "Users")) AddUsers(*users);
     const XMLNode* environment = IsNamed(*root, {"VE"}) ? root : root->FirstChildElement("VE");
     if (environment && (!pattern || *pattern)) AddEnvironment(*environment, pattern);
-    return isKnown;
+    return KnowsLocalUser(*root);
 }
 
 void NetworkManager::AddServers(const XMLNode& network) {
@@ -101,21 +122,17 @@ void NetworkManager::AddGameServer(const XMLNode& node, const String& session) {
     if (!session.IsEmpty()) server->sessions.Add(Crc32::Compute(session.GetText()), {session, 0});
 }
 
-bool NetworkManager::AddUsers(const XMLNode& users) {
-    bool isKnown = true;
+void NetworkManager::AddUsers(const XMLNode& users) {
     for (const XMLNode* node = users.FirstChildElement(); node; node = node->NextSiblingElement()) {
         const bool isLocal = IsNamed(*node, {"L", "Local"});
         if (!isLocal && !IsNamed(*node, {"A", "Add"})) continue;
         const String text = GetNeeded(*node, "idu", "userId", isLocal ? "User id" : "additionnal User id");
-        if (text.IsEmpty()) continue;
+        if (text.IsEmpty() || !IsValidUser(text)) continue;
         const auto id = uint32_t(std::strtoul(text.GetText(), nullptr, 10));
-        const bool isValid = !IsEqual(text, "INVALID") && id != UINT32_MAX;
         if (!isLocal) {
-            if (isValid) m_gameManager.AddNewGameUser(id, 0);
+            m_gameManager.AddNewGameUser(id, 0);
             continue;
         }
-        isKnown = isValid;
-        if (!isValid) continue;
         Log::MessageF(Log::kTransfer, "Local User : %i", int(id));
         m_gameManager.SetAccountID(id);
         m_gameManager.SetLocalUserID(id);
@@ -124,7 +141,6 @@ bool NetworkManager::AddUsers(const XMLNode& users) {
             !m_infos.servers.IsEmpty() || !m_infos.environmentURL.IsEmpty() || !m_authenticationURL.IsEmpty();
         if (m_status == NetworkInfos::kIdle && hasServer) m_status = NetworkInfos::kAvailable;
     }
-    return isKnown;
 }
 
 void NetworkManager::AddEnvironment(const XMLNode& environment, const char* pattern) {

@@ -459,6 +459,7 @@ TEST_P(CacheManagerTest, AGameFromTheWebKeepsToItself) {
         {"cache.sendFile ( 'Photo.tga', '" + GetURL("/") + "' )", "true", "false"},
         {"cache.getFileProperty ( 'VRNClient.cfg', cache.kPropertySize )", "8", "nil"},
         {"cache.getFileContentAsString ( 'VRNClient.cfg' )", "'return 5'", "''"},
+        {"cache.getFileContentAsString ( 'VRNClient.cfg//' )", "'return 5'", "''"},
         {"pcall ( dofile, 'VRNClient.cfg' ) and dofile ( 'VRNClient.cfg' )", "5", "false"},
         {"loadfile ( 'VRNClient.cfg' ) and 1", "1", "nil"},
         {"system.findFiles ( t, " + folder + ", '*' )", "true", "false"},

@@ -440,6 +440,9 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
         const std::lock_guard lock(mutex);
         page = "";
     }
+    // What comes with a login is older.
+    ProcessXML("<a><VE i=\"12\" n=\"One\"><V t=\"1\" n=\"score\">4</V></VE></a>");
+    EXPECT_EQ(getScore()->GetNumberValue(), 5);
     // Somebody else plays, then the first one finds what the server still lacks.
     ASSERT_TRUE(login("13"));
     EXPECT_EQ(load(), 1);
@@ -462,6 +465,26 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
     EXPECT_EQ(load(), 8);
     ASSERT_TRUE(login("13"));
     EXPECT_EQ(load(), 6);
+
+    // The next game has other servers, whatever these still answer.
+    {
+        const std::lock_guard lock(mutex);
+        page = "<a><N><ES u=\"http://games.test/\"/></N><U><L idu=\"12\"/></U></a>";
+    }
+    EXPECT_TRUE(save(7));
+    Kernel::GetInstance()->NetworkDisconnect();
+    m_game->SetPackPath("https://games.test/a.qmk");
+    m_game->SetInstalled(false);
+    const std::string mark = m_folder / "Saves/Test/_13/One.qms.unsent";
+    EXPECT_TRUE(std::filesystem::exists(mark));
+    EXPECT_TRUE(RunUntil([&] { return !std::filesystem::exists(mark); }));
+    EXPECT_EQ(GetInfos().environmentURL, "");
+    m_game->SetInstalled(true);
+    {
+        const std::lock_guard lock(mutex);
+        page = "";
+    }
+    ASSERT_TRUE(login("13"));
 
     // A file whose mark can't be written is there, but not safe from the server's.
     std::filesystem::create_directories(m_folder / "Saves/Test/_13/One.qms.unsent");

@@ -165,11 +165,12 @@ bool QMBINHost::IsSameGame(const QMBINFrame& frame) const {
 bool QMBINHost::Admit(Peer& peer, uint32_t userID) {
     Peer* former = GetPeer(userID);
     if (former && former->link->GetAddress() == peer.link->GetAddress()) {
+        const bool isSilent = former->lastHeard <= peer.lastHeard;
         const bool isGone = former->link->GetState() == QMBINLink::kClosed ||
-                            m_now - peer.lastHeard >= kRetrySeconds * kMostRetries;
+                            (isSilent && m_now - peer.lastHeard >= kRetrySeconds * kMostRetries);
         // A user may come back before the loss is noticed. It may also be somebody else behind the same
         // router: then the user at the former link answers.
-        if (!isGone && former->lastHeard <= peer.lastHeard) {
+        if (isSilent && !isGone) {
             AskForAnswer(*former);
             return false;
         }

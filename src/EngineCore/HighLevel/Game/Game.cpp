@@ -53,6 +53,8 @@ void Game::SetPackPath(const String& path) {
 String Game::GetInnerPath(const String& uri) const {
     String path = uri;
     FileUtils::ConvertToValidFileName(path);
+    // `File` finds a file behind one more '/', too.
+    path.TrimRight("/");
     const String* const folders[] = {&m_packDirectory, &EngineEnvironment::Get().workPath};
     for (const String* folder : folders) {
         if (!folder->IsEmpty() && path.BeginsBy(*folder)) path.RemoveData(0, folder->GetLength());
