@@ -85,11 +85,12 @@ void GameManager::RunOneFrame() {
         GamePlayer* user = environment ? GetOwner(*environment) : nullptr;
         if (!user) continue;
         MessageBuilder::GamePlayerEnvironmentLoad(*environment, *user);
+        if (!environment->GetAttr("n") || user != m_game->GetCurrentPlayer()) continue;
         // What comes with a login may be older than what its server still lacks.
-        const String& name = user->GetEnvironmentName();
-        if (environment->GetAttr("n") && user == m_game->GetCurrentPlayer() &&
-            EnvironmentServer::IsBehind(GetEnvironmentPath(name, GetAccountID())))
-            LoadEnvironment(user, name);
+        const String name = user->GetEnvironmentName();
+        for (const std::string& pattern :
+             EnvironmentServer::GetUnsent(GetEnvironmentPath(name, GetAccountID())))
+            LoadEnvironment(user, name, pattern.c_str());
     }
     m_environmentXML.Empty();
 }

@@ -117,19 +117,18 @@ void GameManager::WriteEnvironments() {
 
 bool GameManager::WriteEnvironment(const String& path, const UnwrittenEnvironment& environment) {
     FileUtils::CreateDirectory(path.TrimAfterLastSlash());
-    std::set<std::string> patterns = environment.patterns;
     // What the server still lacks goes with it.
-    if (EnvironmentServer::IsBehind(path)) patterns = {"*"};
+    EnvironmentServer::Patterns patterns = EnvironmentServer::GetUnsent(path);
+    patterns.insert(environment.patterns.begin(), environment.patterns.end());
     const SavedEnvironment& content = environment.content;
-    const bool isSaved = m_environmentServer ? m_environmentServer->Write(content, path) : content.Save(path);
+    const bool isSaved =
+        m_environmentServer ? m_environmentServer->Write(content, patterns, path) : content.Save(path);
     GamePlayer* user = m_game->GetCurrentPlayer();
     if (!user) return isSaved;
     for (const std::string& pattern : patterns)
         SetVariableStatus(*user, pattern.c_str(), isSaved ? kReady : kNone);
-    if (m_environmentServer) {
-        m_environmentServer->Save(*user, environment.name, content.variables,
-                                  patterns.size() == 1 ? patterns.begin()->c_str() : "*", path);
-    }
+    if (m_environmentServer)
+        m_environmentServer->Save(*user, environment.name, content.variables, patterns, path);
     return isSaved;
 }
 

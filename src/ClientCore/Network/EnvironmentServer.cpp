@@ -1,5 +1,8 @@
 #include "ClientCore/Network/EnvironmentServer.h"
 
+#include <algorithm>
+#include <sstream>
+
 #include "ClientCore/Game/GameManager.h"
 #include "ClientCore/Messaging/MessageBuilder.h"
 #include "ClientCore/Network/NetworkManager.h"
@@ -13,6 +16,18 @@ namespace {
 
 String GetMark(const String& path) {
     return path + ".unsent";
+}
+
+/// Each pattern ends with a zero.
+bool SetUnsent(const String& path, const EnvironmentServer::Patterns& patterns) {
+    Buffer text;
+    for (const std::string& pattern : patterns) text.AddData(uint32_t(pattern.size() + 1), pattern.c_str());
+    return patterns.empty() ? FileUtils::DeleteFile(GetMark(path))
+                            : FileUtils::SaveFileBuffer(GetMark(path), text);
+}
+
+void SetStatus(GamePlayer& user, const EnvironmentServer::Patterns& patterns, VariableStatus status) {
+    for (const std::string& pattern : patterns) SetVariableStatus(user, pattern.c_str(), status);
 }
 
 /// Those that are being saved by now go on with that.
@@ -44,42 +59,55 @@ void EnvironmentServer::Send(const RequestPtr& request) {
     m_network.GetHTTPClient()->Send(request);
 }
 
-bool EnvironmentServer::IsBehind(const String& path) {
-    return FileUtils::FileExists(GetMark(path)) && FileUtils::FileExists(path);
+EnvironmentServer::Patterns EnvironmentServer::GetUnsent(const String& path) {
+    if (!FileUtils::FileExists(GetMark(path)) || !FileUtils::FileExists(path)) return {};
+    Buffer text;
+    text.LoadFromFile(GetMark(path).GetText());
+    // An empty mark, as players once wrote it, stands for everything.
+    if (text.IsEmpty()) return {"*"};
+    Patterns patterns;
+    std::istringstream stream(std::string(reinterpret_cast<const char*>(text.GetData()), text.GetSize()));
+    for (std::string pattern; std::getline(stream, pattern, '\0');) patterns.insert(pattern);
+    return patterns;
 }
 
-bool EnvironmentServer::Write(const SavedEnvironment& environment, const String& path) {
+bool EnvironmentServer::Write(const SavedEnvironment& environment, const Patterns& patterns,
+                              const String& path) {
     // An older one must neither arrive behind it nor count as this one.
     if (const auto save = m_saves.extract(path.GetText())) save.mapped()->Cancel();
-    const String mark = GetMark(path);
-    if (m_network.GetInfos().environmentURL.IsEmpty() || FileUtils::FileExists(mark))
-        return environment.Save(path);
+    const Patterns former = GetUnsent(path);
+    if (m_network.GetInfos().environmentURL.IsEmpty() && former.empty()) return environment.Save(path);
     // The mark comes first: whatever happens in between, the newer file counts.
-    const bool isMarked = FileUtils::SaveFileBuffer(mark, Buffer());
+    const bool isMarked = SetUnsent(path, patterns);
     const bool isSaved = environment.Save(path);
-    if (!isSaved) FileUtils::DeleteFile(mark);
+    if (!isSaved) SetUnsent(path, former);
     return isSaved && isMarked;
 }
 
 void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePlayer::Environment& variables,
-                             const char* pattern, const String& path) {
+                             const Patterns& patterns, const String& path) {
     const NetworkInfos& infos = m_network.GetInfos();
     if (infos.environmentURL.IsEmpty() || !infos.environmentMethod) return;
     const uint32_t account = m_network.GetGameManager().GetAccountID();
+    GamePlayer::Environment missing;
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        const String& variable = variables.GetKeyAt(i);
+        const auto fits = [&](const std::string& pattern) { return variable.Match(pattern.c_str()); };
+        if (std::ranges::any_of(patterns, fits)) missing.Add(variable, variables.GetValueAt(i));
+    }
     String xml;
-    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(account, name, variables, pattern, xml);
+    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(account, name, missing, nullptr, xml);
     const RequestPtr request = HTTPRequest::CreateDataPostRequest(infos.environmentURL);
     request->AddPostValue("VE", xml);
-    SetVariableStatus(user, pattern, kSaving);
-    request->SetCallback([=, this, names = std::string(pattern)](HTTPRequest& ended) {
+    SetStatus(user, patterns, kSaving);
+    request->SetCallback([=, this](HTTPRequest& ended) {
         m_saves.erase(path.GetText());
         // Another game has other servers, and somebody else may have logged in meanwhile.
         const bool isCurrent = GetUser(path) && account == m_network.GetGameManager().GetAccountID();
         const bool isSaved =
             ended.GetState() == HTTPRequest::kSucceeded && IsConfirmed(ended.GetBody(), isCurrent);
-        if (isSaved) FileUtils::DeleteFile(GetMark(path));
-        if (GamePlayer* saver = GetUser(path))
-            SetVariableStatus(*saver, names.c_str(), isSaved ? kReady : kNone);
+        if (isSaved) SetUnsent(path, {});
+        if (GamePlayer* saver = GetUser(path)) SetStatus(*saver, patterns, isSaved ? kReady : kNone);
     });
     m_saves[path.GetText()] = request;
     Send(request);
@@ -98,7 +126,7 @@ bool EnvironmentServer::Load(GamePlayer& user, const String& name, const char* p
     const uint32_t account = manager.GetAccountID();
     const String path = manager.GetEnvironmentPath(name, account);
     const String& address = m_network.GetInfos().environmentURL;
-    if (address.IsEmpty() || IsBehind(path)) return false;
+    if (address.IsEmpty() || !GetUnsent(path).empty()) return false;
     const String url = address + (address.Contains("?") ? "&" : "?") + String().Format("i=%u&n=", account) +
                        String(name).URLEncode();
     const RequestPtr request = HTTPRequest::CreateGetRequest(url);

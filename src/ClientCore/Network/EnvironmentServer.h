@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
@@ -16,22 +17,25 @@ struct SavedEnvironment;
 /// form post, as the field "VE", and is asked for one with the user's account "i" and the environment's name
 /// "n". It answers a save with nothing, a word or a document.
 ///
-/// Beside the file of an environment that the server doesn't have yet stands an empty one, its mark. As long
-/// as it is there, the file counts, and the next save sends all of it.
+/// Beside the file of an environment that the server doesn't have yet stands another one, its mark, with the
+/// patterns of what is missing there. As long as it is there, the file counts, and the next save sends that,
+/// too. The rest of the file may be older than what another device has saved.
 class EnvironmentServer {
 public:
+    using Patterns = std::set<std::string>;
+
     explicit EnvironmentServer(NetworkManager& network) : m_network(network) {}
 
     /// What the server at an address is to know its visitor by.
     void SetSession(const EngineCore::String& url, const EngineCore::String& cookie);
 
-    /// Whether the server lacks what the file has.
-    static bool IsBehind(const EngineCore::String& path);
-    /// Writes a file that the server is to have, too.
-    bool Write(const SavedEnvironment& environment, const EngineCore::String& path);
-    /// Sends of what was written the variables that fit the pattern. Their status tells how it goes.
+    /// What the server lacks of the file; nothing when it has all.
+    static Patterns GetUnsent(const EngineCore::String& path);
+    /// Writes a file of which the server is to have these variables, too.
+    bool Write(const SavedEnvironment& environment, const Patterns& patterns, const EngineCore::String& path);
+    /// Sends them. Their status tells how it goes.
     void Save(EngineCore::GamePlayer& user, const EngineCore::String& name,
-              const EngineCore::GamePlayer::Environment& variables, const char* pattern,
+              const EngineCore::GamePlayer::Environment& variables, const Patterns& patterns,
               const EngineCore::String& path);
     /// Asks for the variables that fit the pattern, or all. False when the file counts, or there is no
     /// server.

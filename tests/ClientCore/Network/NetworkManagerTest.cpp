@@ -297,6 +297,7 @@ TEST_F(NetworkManagerTest, KeepsEnvironmentsOnTheirServer) {
         return RunUntil([&] { return get(name) && get(name)->GetStatus() == status; });
     };
     set(kText, 3.5f);
+    GetUser().AddEnvironmentVariable("lives")->SetNumberValue(3);
     EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
     EXPECT_EQ(get("text")->GetStatus(), 3);
     EXPECT_TRUE(hasStatus("text", 0));
@@ -337,6 +338,7 @@ TEST_F(NetworkManagerTest, KeepsEnvironmentsOnTheirServer) {
     EXPECT_TRUE(hasStatus("score", 0));
     EXPECT_NE(stored.find(">new<"), std::string::npos);
     EXPECT_NE(stored.find(">5.000000<"), std::string::npos);
+    EXPECT_EQ(stored.find("lives"), std::string::npos) << "Another device may have saved more of them.";
 
     // The second save replaces the first on its way; both variables learn how it ends.
     m_game->SaveCurrentPlayerEnvironmentVariable("text");
