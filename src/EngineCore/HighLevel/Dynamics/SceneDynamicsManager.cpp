@@ -330,6 +330,13 @@ void SceneDynamicsManager::StopAtStaticGeoms(DYNController* controller) {
     const DYNController::Place& previous = controller->m_previous;
     DYNController::Place& next = controller->m_next;
     if (!controller->CanWakeUp() || dBodyIsKinematic(controller->m_body)) return;
+    const auto findSurface = [&](const Ray3& way, RayHit& hit) {
+        RayHit obstacle;
+        const bool isOnGround = LaunchRayOnTerrainStaticGeom(way, hit);
+        if (!m_staticGeoms.LaunchRay(way, {.body = controller->GetObject()}, obstacle)) return isOnGround;
+        if (!isOnGround || obstacle.distance < hit.distance) hit = obstacle;
+        return true;
+    };
     for (dGeomID geom = dBodyGetFirstGeom(controller->m_body); geom; geom = dBodyGetNextGeom(geom)) {
         if (!dGeomIsEnabled(geom)) continue;
         const Vector3 place = ODE::ToVector3(dGeomGetPosition(geom));
@@ -340,15 +347,14 @@ void SceneDynamicsManager::StopAtStaticGeoms(DYNController* controller) {
         // may lie a little deep.
         const float radius = ODE::GetInnerRadius(geom);
         if (controller->m_contacts.IsEmpty() && way.GetLength() < radius / 2) continue;
-        RayHit ground, obstacle;
-        const bool isOnGround = LaunchRayOnTerrainStaticGeom(way, ground);
-        const bool isOnObstacle = m_staticGeoms.LaunchRay(way, {.body = controller->GetObject()}, obstacle);
-        if (!isOnGround && !isOnObstacle) continue;
-        const RayHit& hit =
-            !isOnGround || (isOnObstacle && obstacle.distance < ground.distance) ? obstacle : ground;
+        RayHit hit, opposite;
+        if (!findSurface(way, hit)) continue;
         // Deep enough to touch it.
         const float depth = std::min(radius / 2, 0.001f);
-        next.position += hit.point + hit.normal * (radius - depth) - place;
+        Ray3 lift(hit.point, hit.normal, radius - depth);
+        // In a narrow corner, it stays between both sides.
+        if (findSurface(lift, opposite)) lift.end = (hit.point + opposite.point) * 0.5f;
+        next.position += lift.end - place;
         dBodySetPosition(controller->m_body, next.position.x, next.position.y, next.position.z);
     }
 }

@@ -86,12 +86,8 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
     StaticGeom* geom = m_staticGeoms.Get(id);
     if (!geom) return;
     const Transform& transform = geom->GetObject()->GetTransform();
-    const Vector3 oldPlace = ODE::ToVector3(dGeomGetPosition(geom->GetGeom()));
-    dQuaternion oldTurn;
-    dGeomGetQuaternion(geom->GetGeom(), oldTurn);
-    const Vector3 place = transform.GetTranslation(Space::kGlobal);
-    const Quaternion rotation = transform.GetRotation(Space::kGlobal),
-                     oldRotation = ODE::ToQuaternion(oldTurn);
+    const Vector3 oldPlace = geom->GetTranslation(), place = transform.GetTranslation(Space::kGlobal);
+    const Quaternion oldRotation = geom->GetRotation(), rotation = transform.GetRotation(Space::kGlobal);
     if (!geom->Place(place, rotation)) return;
     // Lifts take sleepers along, and leave others without a floor.
     Box region = m_staticGeoms.GetBox(id);
@@ -102,6 +98,9 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
     // What is farther away at once was placed there, and has passed by nobody.
     constexpr float kLongestStep = 0.5f;
     if (place.DistTo(oldPlace) > kLongestStep) return;
+    // Bodies push each other anyway.
+    const DYNController* own = geom->GetObject()->GetDYNController();
+    if (own && own->IsAwake() && own->IsEnabled(DYNController::kCollisions)) return;
     region.Extend(m_staticGeoms.GetBox(id));
     for (const Object* object : GetScene()->GetControllerObjectList(Object::kStatusDYNController)) {
         DYNController* controller = object->GetDYNController();

@@ -30,6 +30,8 @@ public:
     Object* GetObject() const { return m_object; }
     uint32_t GetIndex() const { return m_index; }
     dxGeom* GetGeom() const { return m_geom; }
+    const Vector3& GetTranslation() const { return m_translation; }
+    const Quaternion& GetRotation() const { return m_rotation; }
     /// Whether the body of an object collides with it.
     bool Stops(const Object* body) const;
     /// That of the material there.

@@ -13,7 +13,10 @@ void ObjectNames::ForEachEntry(const String& name, Call call) {
     const std::string text = name.GetText();
     call(Entry(text, 0));
     if (!text.ends_with(')')) return;
-    for (size_t place = 0; (place = text.find(" (", place)) != text.npos; ++place) {
+    // Nobody counts deeper. A long name of nothing else would take gigabytes.
+    constexpr int kMaxDepth = 8;
+    size_t place = text.npos;
+    for (int i = 0; i < kMaxDepth && place > 0 && (place = text.rfind(" (", place - 1)) != text.npos; ++i) {
         const long number = std::strtol(text.c_str() + place + 2, nullptr, 10);
         // Nobody has counted up to the largest numbers.
         const bool isCounted = number > 0 && number < std::numeric_limits<int>::max();

@@ -358,9 +358,9 @@ void TerrainChunkTree::ChooseActiveNodes(const Vector3& eye, const ObjectCameraA
     const float unseenExtent = std::max(lens.GetViewExtent(), kUsualExtent);
     const auto isLess = [](const Candidate& a, const Candidate& b) { return a.childSize < b.childSize; };
     const auto add = [&](uint32_t node) {
-        const bool isSeen = lens.GetFrustum().IntersectFast(m_nodes[node].boundingBox);
-        const float extent = isSeen ? lens.GetViewExtent() : unseenExtent;
-        m_candidates.Add({node, GetChildScreenSize(m_nodes[node], eye, extent)});
+        const bool isVisible = lens.GetFrustum().IntersectFast(m_nodes[node].boundingBox);
+        const float extent = isVisible ? lens.GetViewExtent() : unseenExtent;
+        m_candidates.Add({node, GetChildScreenSize(m_nodes[node], eye, extent), isVisible});
         std::push_heap(m_candidates.begin(), m_candidates.end(), isLess);
     };
     m_candidates.RemoveAll(false);
@@ -384,8 +384,8 @@ void TerrainChunkTree::ChooseActiveNodes(const Vector3& eye, const ObjectCameraA
 
     for (const Candidate& candidate : m_candidates) {
         const Node& node = m_nodes[candidate.node];
-        m_activeNodes.Add({candidate.node, node.object, node.boundingBox.GetSquaredDistanceTo(eye),
-                           lens.GetFrustum().IntersectFast(node.boundingBox)});
+        m_activeNodes.Add(
+            {candidate.node, node.object, node.boundingBox.GetSquaredDistanceTo(eye), candidate.isVisible});
     }
     std::sort(m_activeNodes.begin(), m_activeNodes.end(), [](const ActiveNode& a, const ActiveNode& b) {
         return a.isVisible != b.isVisible ? a.isVisible : a.squaredDistance < b.squaredDistance;

@@ -112,6 +112,7 @@ private:
     struct Candidate {
         uint32_t node;
         float childSize;
+        bool isVisible;
     };
     /// Of the meshes of all active nodes together.
     static constexpr uint32_t kMaxActiveCells = 1 << 21;

@@ -106,7 +106,8 @@ void MOVMovie::Close() {
     m_stream = nullptr;
     m_texture = nullptr;
     m_picture = {};
-    m_time = m_standstill = 0;
+    m_time = 0;
+    m_heardCount = 0;
     m_wasPlaying = false;
 }
 
@@ -122,7 +123,8 @@ void MOVMovie::Stop() {
     m_channel = nullptr;
     m_stream->Rewind();
     m_picture.progress = 0;
-    m_time = m_standstill = 0;
+    m_time = 0;
+    m_heardCount = 0;
     m_wasPlaying = m_hasEnded = false;
     m_wasStopped = true;
 }
@@ -175,7 +177,7 @@ void MOVMovie::Update() {
         const double lateness = std::min(m_time + m_phase - m_picture.start, 2 * kHalfFrame);
         m_phase = std::clamp(m_phase + (kHalfFrame - lateness) / 8, 0.0, 2 * kHalfFrame);
     }
-    if (m_stream->HasEnded(m_time) && !IsHeard()) m_isPaused = m_hasEnded = true;
+    if (m_stream->HasEnded(m_time) && (!IsHeard() || IsDeviceStill())) m_isPaused = m_hasEnded = true;
 }
 
 void MOVMovie::Hold() {
@@ -184,8 +186,7 @@ void MOVMovie::Hold() {
 }
 
 void MOVMovie::UpdateSound(bool isPlaying) {
-    const bool canBeHeard = m_standstill < kLongestStandstill && SNDDevice::IsAvailable();
-    if (isPlaying && !IsHeard() && m_stream->HasSoundLeft() && canBeHeard) {
+    if (isPlaying && !IsHeard() && m_stream->HasSoundLeft() && SNDDevice::IsAvailable()) {
         std::unique_ptr<MovieSound> sound(new MovieSound(m_stream));
         if (!sound || !sound->Init()) return;
         m_channel = SNDDevice::GetInstance()->PlaySource(std::move(sound), m_isNoticed);
@@ -198,13 +199,14 @@ void MOVMovie::UpdateSound(bool isPlaying) {
 void MOVMovie::UpdateTime(double seconds) {
     m_time += seconds;
     if (!IsHeard()) return;
-    // A sound device that stands still must not hold the film for ever: it goes on in silence.
     const uint64_t heardCount = m_stream->GetHeardCount();
     m_standstill = std::exchange(m_heardCount, heardCount) == heardCount ? m_standstill + seconds : 0;
-    if (m_standstill >= kLongestStandstill) return m_channel->Stop();
+    const double lead = m_time - m_stream->GetSoundTime();
+    // A sound device that stands still must not hold the film for ever: it goes on in silence, and is heard
+    // again when the device is back.
+    if (IsDeviceStill()) return m_stream->SkipSound(lead);
     // The pictures follow the sound, but not each of its steps: nobody hears a difference that small.
     constexpr double kTolerance = 0.02, kGap = 0.25;
-    const double lead = m_time - m_stream->GetSoundTime();
     if (std::abs(lead) > kTolerance) m_time -= std::abs(lead) > kGap ? lead : lead / 30;
 }
 

@@ -54,7 +54,6 @@ private:
 
     /// Of a screen that shows 60 a second.
     static constexpr double kHalfFrame = 0.5 / 60;
-    static constexpr double kLongestStandstill = 2;
 
     MOVMovie() = default;
     ~MOVMovie() override;
@@ -67,6 +66,10 @@ private:
     void Close();
     void ShowBlack();
     bool IsHeard() const { return m_channel && m_channel->IsPlaying(); }
+    bool IsDeviceStill() const {
+        constexpr double kLongestPause = 2;
+        return m_standstill >= kLongestPause;
+    }
     void UpdateSound(bool isPlaying);
     void UpdateTime(double seconds);
 

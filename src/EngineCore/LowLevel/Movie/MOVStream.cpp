@@ -88,6 +88,13 @@ double MOVStream::GetSoundTime() {
            std::min(seconds, kBlock);
 }
 
+void MOVStream::SkipSound(double seconds) {
+    const std::lock_guard lock(m_mutex);
+    const auto count = uint32_t(std::clamp(seconds * m_soundFrequency, 0.0, double(m_samples.GetCount())));
+    m_samples.RemoveAt(0, count);
+    m_silentCount -= count;
+}
+
 uint32_t MOVStream::GetRun() {
     const std::lock_guard lock(m_mutex);
     return m_run;

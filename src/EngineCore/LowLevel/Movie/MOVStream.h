@@ -53,6 +53,8 @@ public:
     uint64_t GetHeardCount();
     /// What is heard at this moment.
     double GetSoundTime();
+    /// Leaves out what is ready of that much sound.
+    void SkipSound(double seconds);
     /// How often it was rewound.
     uint32_t GetRun();
 
@@ -111,8 +113,8 @@ private:
     bool m_isSoundOver = false;
     /// Samples of the mixer.
     uint64_t m_heardCount = 0;
-    /// Samples of silence, in place of those that were late.
-    uint64_t m_silentCount = 0;
+    /// Samples of silence, in place of those that were late, less those that were left out.
+    int64_t m_silentCount = 0;
     Clock::time_point m_lastHearing;
 };
 

@@ -123,6 +123,31 @@ TEST_F(SceneDynamicsManagerTest, OnlyWhatIsSolidStopsWhoIsFast) {
     EXPECT_NEAR(GetPlace(placed).x, 8.3f, 0.05f);
 }
 
+TEST_F(SceneDynamicsManagerTest, NarrowCornersHoldWhoIsFast) {
+    // A roof meets the floor at x = 3.
+    constexpr float kAngle = 0.5f;
+    const float cosine = std::cos(kAngle), sine = std::sin(kAngle);
+    AddCollider({8, 0.1f, 8}, {0, -0.05f, 0});
+    Transform& roof = AddCollider({8, 0.1f, 8}, {})->GetTransform();
+    roof.SetTranslation({3 - 4 * cosine + 0.05f * sine, 4 * sine + 0.05f * cosine, 0}, Space::kGlobal);
+    roof.SetRotation({0, 0, std::sin(kAngle / 2), std::cos(kAngle / 2)}, Space::kGlobal);
+    m_scene->UpdateAllObjects();
+    std::vector<const Controller*> balls;
+    for (int i = 0; i < 40; ++i) {
+        Controller& ball = AddBody({-1, 0.5f, 0.15f * float(i) - 3});
+        ball.CreateSphereBody(0.03f);
+        ball.Enable(Controller::kGravity, false);
+        ball.SetLinearVelocity(Vector3(3 + 0.025f * float(i), -0.5f, 0).Normalize() * 60);
+        balls.push_back(&ball);
+    }
+    Run(0.5f);
+    for (const Controller* ball : balls) {
+        const Vector3 place = GetPlace(*ball);
+        EXPECT_GT(place.y, 0);
+        EXPECT_LT(place.y, (3 - place.x) * std::tan(kAngle));
+    }
+}
+
 TEST_F(SceneDynamicsManagerTest, LiftsTakeSmallThingsAlong) {
     for (const float speed : {0.5f, 2.0f, 10.0f}) {
         Object* lift = AddCollider({4, 0.1f, 4}, {0, -0.05f, 0});

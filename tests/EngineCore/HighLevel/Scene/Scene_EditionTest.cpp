@@ -76,6 +76,10 @@ TEST_F(SceneEditionTest, MakesNewNames) {
     // Whatever happens to an object, the scene knows its name.
     Object* other = AddNamed("Box (7) (2)");
     EXPECT_EQ(generate("Box"), "Box (8)");
+    std::string numbers = "Hull";
+    for (int i = 0; i < 20; ++i) numbers += " (1)";
+    AddNamed(numbers.c_str());
+    EXPECT_EQ(generate(numbers.c_str()), numbers.substr(0, numbers.size() - 2) + "2)");
     Object* fifth = AddNamed("Box (5)");
     other->Copy(*fifth, false);
     EXPECT_EQ(generate("Box"), "Box (6)");

@@ -186,6 +186,28 @@ TEST_F(MOVMovieTest, IsHeardWhileItIsSeen) {
     SoundOutput::Shutdown();
 }
 
+TEST_F(MOVMovieTest, IsHeardAgainWhenTheDeviceIsBack) {
+    ASSERT_TRUE(sound.Init());
+    const Ref<GFXMovie> movie = Load({
+        .pictureCount = 40,
+        .rate = 5,
+        .color = GetGrey,
+        .sound = [](double time) { return Testing::Tone(time < 1 ? 441 : 882)(time); },
+        .soundSeconds = 8,
+    });
+    ASSERT_TRUE(movie);
+    movie->GetTexture();
+    EXPECT_TRUE(RunUntil([&] { return GetLoudness(ListenLater(0.1), 441) > 0.45; }));
+    EXPECT_TRUE(RunUntil([&] { return movie->GetPlaybackCursor() > 2; }));
+    EXPECT_TRUE(RunUntil([&] {
+        const Testing::Samples samples = ListenLater(0.1);
+        EXPECT_LT(GetLoudness(samples, 441), 0.1) << "the sound of earlier pictures";
+        return GetLoudness(samples, 882) > 0.45;
+    }));
+    EXPECT_GT(movie->GetPlaybackCursor(), 2);
+    SoundOutput::Shutdown();
+}
+
 TEST_F(MOVMovieTest, LatePicturesLeaveNoGapsInTheSound) {
     folder.Write("late.ogg", MakeMovieFile({
                                  .pictureCount = 200,
