@@ -13,8 +13,6 @@ namespace {
 
 using Node = SceneNavigationManager::Node;
 
-constexpr uint32_t kNone = SceneNavigationManager::kNone;
-
 /// The one of some elements in rising order that is nearest to a value. `isNearer` compares the distances to
 /// the one below and to the one above.
 template <typename T, typename GetValue, typename IsNearer>

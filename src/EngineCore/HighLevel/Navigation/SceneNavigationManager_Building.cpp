@@ -13,8 +13,6 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-constexpr uint32_t kNone = SceneNavigationManager::kNone;
-
 /// How far beside its place a node may find its ground, as a part of the precision. A ray may slip through a
 /// seam between triangles.
 constexpr float kSpread = 0.1f;
