@@ -70,6 +70,7 @@ public:
         m_scene->AddObject(object);
     }
     void RunOneFrame() { GetWorld().RunOneFrame(kStepsPerFrame * kStep); }
+    const Scene& GetScene() const { return *m_scene; }
     SceneDynamicsManager& GetWorld() { return *m_scene->GetDynamicsManager(); }
 
 private:
@@ -197,6 +198,22 @@ void LaunchRayAmongColliders(benchmark::State& state) {
             world.GetWorld().LaunchRayOnObjectStaticGeom({{0, 5, -50}, {0.5f, -5, -50}}, hit));
 }
 BENCHMARK(LaunchRayAmongColliders)->Unit(benchmark::kMicrosecond);
+
+/// All of them rise, and none of the bodies is near.
+void MoveColliders(benchmark::State& state) {
+    EngineWorld world(kSleeping);
+    AddColliders(world);
+    world.RunOneFrame();
+    const Array<Object*>& colliders = world.GetScene().GetObjectList(Object::kTypeCollider);
+    for (auto _ : state) {
+        // The first is the ground.
+        for (uint32_t i = 1; i < colliders.GetCount(); ++i) {
+            colliders[i]->GetTransform().Translate({0, 0.001f, 0}, Space::kGlobal);
+            world.GetWorld().UpdateStaticGeom(i);
+        }
+    }
+}
+BENCHMARK(MoveColliders)->Unit(benchmark::kMicrosecond);
 
 /// A thousand balls on their way down a mountain, which never rest. The ground comes into being below them.
 void RollBalls(benchmark::State& state) {

@@ -130,6 +130,7 @@ void SceneDynamicsManager::Clear() {
     m_awakeControllers.RemoveAll(true);
     m_pairs.RemoveAll(true);
     m_regionsToWake.RemoveAll(true);
+    m_bodiesAlongX.RemoveAll(true);
 }
 
 void SceneDynamicsManager::Reinit() {
@@ -142,6 +143,7 @@ void SceneDynamicsManager::Reinit() {
 void SceneDynamicsManager::RunOneFrame(float seconds) {
     constexpr float kShortest = 0.00001f, kLongest = 1;
     seconds = seconds > kShortest ? std::min(seconds, kLongest) : 0;
+    m_bodiesAlongX.RemoveAll(false);
     GatherControllers();
     // While time stands still, forces do nothing.
     for (DYNController* controller : m_controllers) controller->GatherForces(seconds);

@@ -87,6 +87,7 @@ private:
     bool Collide(const Pair& pair);
     /// Puts a body that has gone through a surface back on it. The next step then collides them.
     void StopAtStaticGeoms(DYNController* controller);
+    void SortBodies();
 
     const Library m_library;
     float m_accumulator = 0;  ///< the time that is still to be stepped
@@ -107,6 +108,9 @@ private:
     Array<DYNController*, Memory::kDynamics> m_awakeControllers;
     Array<Pair, Memory::kDynamics> m_pairs;
     Array<Box, Memory::kDynamics> m_regionsToWake;
+    /// Where the last frame has left them, with their objects' identifiers. Shapes that move between two
+    /// frames find the bodies near them here, and the first one sorts them.
+    Array<std::pair<float, uint32_t>, Memory::kDynamics> m_bodiesAlongX;
 };
 
 }  // namespace Corvane::EngineCore

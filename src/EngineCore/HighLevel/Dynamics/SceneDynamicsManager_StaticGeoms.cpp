@@ -1,5 +1,7 @@
 #include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 
+#include <algorithm>
+
 #include "EngineCore/HighLevel/Dynamics/DYNController.h"
 #include "EngineCore/HighLevel/Dynamics/ODE.h"
 #include "EngineCore/HighLevel/Object/Object.h"
@@ -102,10 +104,16 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
     const DYNController* own = geom->GetObject()->GetDYNController();
     if (own && own->IsAwake() && own->IsEnabled(DYNController::kCollisions)) return;
     region.Extend(m_staticGeoms.GetBox(id));
-    for (const Object* object : GetScene()->GetControllerObjectList(Object::kStatusDYNController)) {
-        DYNController* controller = object->GetDYNController();
+    if (m_bodiesAlongX.IsEmpty()) SortBodies();
+    // Other shapes may have taken them along since.
+    const float begin = region.min.x - kLongestStep, end = region.max.x + kLongestStep;
+    auto body = std::lower_bound(m_bodiesAlongX.begin(), m_bodiesAlongX.end(), std::pair(begin, 0u));
+    for (; body != m_bodiesAlongX.end() && body->first <= end; ++body) {
+        const Object* object = GetScene()->GetObjectWithID(body->second);
+        DYNController* controller = object ? object->GetDYNController() : nullptr;
+        if (!controller || !controller->CanWakeUp() || !region.Contains(controller->m_next.position))
+            continue;
         const DYNController::Place& next = controller->m_next;
-        if (!controller->CanWakeUp() || !region.Contains(next.position)) continue;
         // As the ground sees it, the body has come from here.
         const Vector3 start = place + rotation.GetConjugate().TransformVector(
                                           oldRotation.TransformVector(next.position - oldPlace));
@@ -116,6 +124,14 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
         StopAtStaticGeoms(controller);
         controller->m_previous = previous;
     }
+}
+
+void SceneDynamicsManager::SortBodies() {
+    for (const Object* object : GetScene()->GetControllerObjectList(Object::kStatusDYNController)) {
+        const Vector3& place = object->GetDYNController()->m_next.position;
+        if (ODE::IsInWorld(place)) m_bodiesAlongX.Add({place.x, object->GetID()});
+    }
+    std::sort(m_bodiesAlongX.begin(), m_bodiesAlongX.end());
 }
 
 void SceneDynamicsManager::EnableStaticGeom(uint32_t id, bool enable) {

@@ -55,7 +55,7 @@ uint32_t StaticGeoms::Add(std::unique_ptr<StaticGeom> geom) {
     uint32_t id = m_geoms.GetCount();
     if (m_freeIDs.IsEmpty()) {
         m_geoms.AddEmpty();
-        m_boxes.AddEmpty();
+        m_boxes[0].AddEmpty();
     } else {
         id = m_freeIDs.GetLast();
         m_freeIDs.RemoveAt(m_freeIDs.GetCount() - 1);
@@ -77,11 +77,16 @@ void StaticGeoms::UpdateBox(uint32_t id) {
 }
 
 void StaticGeoms::SetBox(uint32_t id, const Box& box) {
-    m_boxes[id] = box;
-    const uint32_t bunch = id / kBunchSize;
-    if (bunch == m_bunchBoxes.GetCount()) m_bunchBoxes.AddEmpty();
-    m_bunchBoxes[bunch] = Box::Nothing();
-    for (uint32_t i = bunch * kBunchSize; i < GetBunchEnd(bunch); ++i) m_bunchBoxes[bunch].Extend(m_boxes[i]);
+    m_boxes[0][id] = box;
+    uint32_t bunch = id;
+    for (uint32_t level = 1; level < kLevelCount; ++level) {
+        bunch /= kBunchSize;
+        if (bunch == m_boxes[level].GetCount()) m_boxes[level].AddEmpty();
+        const auto& parts = m_boxes[level - 1];
+        const uint32_t end = std::min((bunch + 1) * kBunchSize, parts.GetCount());
+        Box& around = m_boxes[level][bunch] = Box::Nothing();
+        for (uint32_t i = bunch * kBunchSize; i < end; ++i) around.Extend(parts[i]);
+    }
 }
 
 bool StaticGeoms::LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hit) const {

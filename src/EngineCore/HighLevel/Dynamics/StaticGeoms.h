@@ -51,7 +51,7 @@ private:
 };
 
 /// The static shapes of a scene. They stay out of the library's spaces, which would look at all of them in
-/// each step: only what moves looks for them here, along one row of boxes.
+/// each step: only what moves looks for them here, box by box.
 class StaticGeoms {
 public:
     struct RayHit {
@@ -79,35 +79,40 @@ public:
     void Remove(uint32_t id);
     /// Null when there is none.
     StaticGeom* Get(uint32_t id) const { return id < m_geoms.GetCount() ? m_geoms[id].get() : nullptr; }
-    const Box& GetBox(uint32_t id) const { return m_boxes[id]; }
+    const Box& GetBox(uint32_t id) const { return m_boxes[0][id]; }
     /// To be called when the shape has moved.
     void UpdateBox(uint32_t id);
 
     /// Calls a function for all shapes whose boxes meet a box, until it answers false.
     template <typename Call>
     void ForEachIn(const Box& box, Call call) const {
-        for (uint32_t bunch = 0; bunch < m_bunchBoxes.GetCount(); ++bunch) {
-            if (!m_bunchBoxes[bunch].Intersect(box)) continue;
-            for (uint32_t i = bunch * kBunchSize; i < GetBunchEnd(bunch); ++i) {
-                if (m_boxes[i].Intersect(box) && !call(*m_geoms[i])) return;
-            }
-        }
+        constexpr uint32_t kTop = kLevelCount - 1;
+        ForEachIn(box, call, kTop, 0, m_boxes[kTop].GetCount());
     }
     bool LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hit) const;
 
 private:
-    static constexpr uint32_t kBunchSize = 32;
+    static constexpr uint32_t kLevelCount = 3, kBunchSize = 16;
 
-    uint32_t GetBunchEnd(uint32_t bunch) const {
-        return std::min((bunch + 1) * kBunchSize, m_boxes.GetCount());
+    /// Goes through some boxes of a level. False when the function has answered so.
+    template <typename Call>
+    bool ForEachIn(const Box& box, Call& call, uint32_t level, uint32_t first, uint32_t end) const {
+        for (uint32_t i = first; i < std::min(end, m_boxes[level].GetCount()); ++i) {
+            if (!m_boxes[level][i].Intersect(box)) continue;
+            const bool goesOn = level == 0
+                                    ? call(*m_geoms[i])
+                                    : ForEachIn(box, call, level - 1, i * kBunchSize, (i + 1) * kBunchSize);
+            if (!goesOn) return false;
+        }
+        return true;
     }
     void SetBox(uint32_t id, const Box& box);
 
-    // Both in the order of the identifiers. Where there is no shape, nothing meets the box.
-    Array<Box, Memory::kDynamics> m_boxes;
+    /// In the order of the identifiers.
     Array<std::unique_ptr<StaticGeom>, Memory::kDynamics> m_geoms;
-    /// Around some that follow each other: what is made together mostly stands together.
-    Array<Box, Memory::kDynamics> m_bunchBoxes;
+    /// Those of the shapes, and then around some that follow each other in the level before: what is made
+    /// together mostly stands together. Where there is no shape, nothing meets the box.
+    Array<Box, Memory::kDynamics> m_boxes[kLevelCount];
     Array<uint32_t, Memory::kDynamics> m_freeIDs;
     dxGeom* m_ray;
 };

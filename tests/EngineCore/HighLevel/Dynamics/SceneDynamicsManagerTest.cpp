@@ -172,6 +172,36 @@ TEST_F(SceneDynamicsManagerTest, LiftsTakeSmallThingsAlong) {
     }
 }
 
+TEST_F(SceneDynamicsManagerTest, EachOfManyLiftsTakesItsBallAlong) {
+    struct Pair {
+        Object* lift;
+        Controller* ball;
+    };
+    std::vector<Pair> pairs;
+    constexpr int kCount = 300;
+    for (int i = 0; i < kCount; ++i) {
+        // They aren't made in the order in which they stand.
+        const float x = 2 * float(i * 37 % kCount);
+        pairs.push_back({AddCollider({1, 0.1f, 1}, {x, -0.05f, 0}), &AddBody({x, 0.02f, 0})});
+        pairs.back().ball->CreateSphereBody(0.02f);
+    }
+    Run(0.1f);
+    for (int frame = 0; frame < 10; ++frame) {
+        for (const Pair& pair : pairs) {
+            pair.lift->GetTransform().Translate({0, 0.1f, 0}, Space::kGlobal);
+            pair.lift->Update(false);
+        }
+        Run(1 / 60.0f);
+    }
+    for (const Pair& pair : pairs) {
+        const Vector3 place = GetPlace(*pair.ball);
+        EXPECT_NEAR(place.y, 1.02f, 0.03f) << place.x;
+        SceneDynamicsManager::RayHit hit;
+        EXPECT_TRUE(m_world.LaunchRayOnObjectStaticGeom({place, place - Vector3(0, 1, 0)}, hit));
+        EXPECT_EQ(hit.object, pair.lift) << place.x;
+    }
+}
+
 TEST_F(SceneDynamicsManagerTest, AStackComesToRest) {
     AddCollider({20, 1, 20}, {0, -0.5f, 0});
     Controller* boxes[8];
