@@ -3,7 +3,8 @@
 //
 // The game is named after the folder of its sources. Each Lua file there is an AI model: Main.lua that of the
 // user, the others those of objects. This is Main.lua:
-//     points = 0                        a variable of the model: a number, a "text", true or false
+//     points = 0                        a variable of the model: a number, a "text", true or false. Functions
+//                                       read it by this.points ( ) and set it by this.points ( 5 )
 //     found = table                     one that begins empty: a table, hashtable or xml
 //     function Main.Walking_onEnter ( ) what a state does when it begins; also _onLoop and _onLeave
 //     function Main.onInit ( )          the handler of an event, as its name begins with "on"
@@ -33,7 +34,8 @@ using namespace Corvane::EngineCore;
 namespace {
 
 /// Players run compiled scripts.
-bool Compile(const Script& script, const std::string& path, const String& folder, NameCheck& names) {
+bool Compile(const Script& script, const AIModel& model, const std::string& path, const String& folder,
+             NameCheck& names) {
     lua_State* lua = luaL_newstate();
     const String& text = script.GetText();
     Buffer code;
@@ -44,7 +46,7 @@ bool Compile(const Script& script, const std::string& path, const String& folder
         return static_cast<Buffer*>(code)->AddData(uint32_t(size), data) ? 0 : 1;
     };
     if (isValid) {
-        names.Read(lua, path);
+        names.Read(lua, path, model);
         lua_dump(lua, write, &code);
     }
     lua_close(lua);
@@ -190,11 +192,30 @@ bool BuildModel(const std::filesystem::path& path, const String& folder, NameChe
     model->SearchReferencedResources(Resource::kScript, refs, false);
     for (const ResourceRef& ref : refs) {
         const auto member = Resource::GetFactory()->Get<Script>(Resource::kScript, ref.name);
-        succeeded &= Compile(*member, path, folder, names);
+        succeeded &= Compile(*member, *model, path, folder, names);
         // The pack needs no texts.
         FileUtils::DeleteFile(folder + ResourceFactory::GetFilePath(Resource::kScript, ref.name));
     }
     return succeeded;
+}
+
+/// Takes over the files that the author has. Sounds get the endings that the player looks for.
+void CopyResources(const std::filesystem::path& from, const std::filesystem::path& to) {
+    namespace fs = std::filesystem;
+    for (const fs::path& path : fs::recursive_directory_iterator(from)) {
+        if (fs::is_directory(path)) continue;
+        const fs::path name = path.lexically_relative(from);
+        const std::string folder = *name.begin(), ending = path.extension();
+        fs::path target = to / name;
+        if (folder == "Sounds" && (ending == ".ogg" || ending == ".wav")) target.replace_extension("snd");
+        if (folder == "Musics" && ending == ".ogg") target.replace_extension("mus");
+        const std::string newEnding = target.extension();
+        if (newEnding.empty() ||
+            ResourceFactory::GetTypeByExtension(newEnding.c_str() + 1) == Resource::kNoType)
+            std::fprintf(stderr, "%s: warning: the player can't read such a file\n", path.c_str());
+        fs::create_directories(target.parent_path());
+        fs::copy_file(path, target, fs::copy_options::overwrite_existing);
+    }
 }
 
 bool BuildGame(const std::filesystem::path& sources, const String& folder) {
@@ -203,10 +224,8 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
         if (const char* name = ResourceFactory::GetFolder(Resource::Type(type)))
             FileUtils::CreateDirectory(folder + ResourceFactory::GetRootFolder() + name);
     }
-    if (std::filesystem::exists(sources / "Resources")) {
-        std::filesystem::copy(sources / "Resources", (folder + "Resources").GetText(),
-                              std::filesystem::copy_options::recursive);
-    }
+    if (std::filesystem::exists(sources / "Resources"))
+        CopyResources(sources / "Resources", (folder + "Resources").GetText());
     const auto game =
         Ref<Game>::Adopt(Kernel::GetInstance()->GetGameFactory()->CreateGame(sources.filename().c_str()));
     bool succeeded = true;

@@ -64,12 +64,12 @@ bool HasMember(const ScriptAPIPackage& package, std::string_view name) {
 
 }  // namespace
 
-void NameCheck::Read(lua_State* lua, const std::string& path) {
-    Read(static_cast<const Closure*>(lua_topointer(lua, -1))->l.p, path);
+void NameCheck::Read(lua_State* lua, const std::string& path, const AIModel& model) {
+    Read(static_cast<const Closure*>(lua_topointer(lua, -1))->l.p, path, model);
 }
 
 // What Lua has compiled knows by itself what is a comment, a text or a local variable.
-void NameCheck::Read(const Proto* function, const std::string& path) {
+void NameCheck::Read(const Proto* function, const std::string& path, const AIModel& model) {
     for (int i = 0; i < function->sizecode; ++i) {
         const Instruction code = function->code[i];
         const OpCode operation = GET_OPCODE(code);
@@ -81,12 +81,16 @@ void NameCheck::Read(const Proto* function, const std::string& path) {
         const char* global =
             field ? GetGlobal(function, i, isWrite ? GETARG_A(code) : GETARG_B(code)) : nullptr;
         if (!global) continue;
+        if (isWrite && std::string_view(global) == "this" && model.GetVariables().Contains(field)) {
+            std::fprintf(stderr, "%s:%d: warning: a variable is set by 'this.%s ( value )'\n", path.c_str(),
+                         function->lineinfo[i], field);
+        }
         if (isWrite)
             m_ownNames.insert(std::string(global) + '.' + field);
         else
             m_uses.insert({path, function->lineinfo[i], global, field});
     }
-    for (int i = 0; i < function->sizep; ++i) Read(function->p[i], path);
+    for (int i = 0; i < function->sizep; ++i) Read(function->p[i], path, model);
 }
 
 void NameCheck::Warn() const {

@@ -61,6 +61,8 @@ int main(int argc, char** argv) {
     // again can cost more than the frame itself.
     mallopt(M_TRIM_THRESHOLD, 256 << 20);
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    // What scripts print comes at once, and in its place among the warnings, also through a pipe.
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
 
     if (argc > 2 || (argc == 2 && argv[1][0] == '-')) {
         const bool isHelp = argc == 2 && std::string(argv[1]) == "--help";

@@ -71,6 +71,26 @@ TEST_F(GameBuilderTest, WarnsOfPackageMembersThatAreMissing) {
                                            ":11: warning: the package 'scene' has no 'createRuntimObject'\n");
 }
 
+TEST_F(GameBuilderTest, WarnsOfVariablesThatAreReplaced) {
+    ASSERT_TRUE(
+        Build("nSum = 1\nfunction Main.onInit ( )\n    this.nOwn = this.nSum ( )\n    this.nSum = 2\nend\n"));
+    EXPECT_EQ(m_folder.Read("errors"),
+              (m_folder / "Game/Main.lua") + ":4: warning: a variable is set by 'this.nSum ( value )'\n");
+}
+
+TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
+    for (const char* name : {"Sounds/Beep.wav", "Musics/Song.ogg", "Musics/Song2.wav", "Movies/Film.ogg",
+                             "Textures/Sky.jpg", "Textures/Logo.png"})
+        m_folder.Write(std::string("Game/Resources/") + name, name);
+    ASSERT_TRUE(Build("function Main.onInit ( ) end\n"));
+    for (const char* name : {"Sounds/Beep.snd", "Musics/Song.mus", "Movies/Film.ogg", "Textures/Sky.jpg"})
+        EXPECT_NE(m_folder.Read(std::string("built/Resources/") + name), "") << name;
+    for (const char* name : {"Musics/Song2.wav", "Textures/Logo.png"}) {
+        const std::string warning = m_folder / "Game/Resources/" + name + ": warning: the player can't read";
+        EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr(warning));
+    }
+}
+
 TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
     ASSERT_TRUE(
         Build("-- A comment\nnSum = 3 + 4 -- and another\nnTight=5\nsText = \"a \\\"b\\\"\"\nbFlag = true\n"

@@ -80,7 +80,7 @@ void HTTPClient::RunOneFrame() {
         request->m_state = request->m_succeeded ? HTTPRequest::kSucceeded : HTTPRequest::kFailed;
         if (!request->m_succeeded) {
             Log::WarningF(Log::kTransfer, "%s failed", GetPublicPart(request->GetURL()).GetText());
-            Log::MessageF(Log::kTransfer, "%s", request->GetError().GetText());
+            Log::WarningF(Log::kTransfer, "%s", request->GetError().GetText());
         }
         // It may hold the request itself.
         const HTTPRequest::Callback callback = std::exchange(request->m_callback, nullptr);

@@ -140,7 +140,10 @@ constexpr ScriptFunction kTreeFunctions[] = {
     {"getSoundBankName", "sSoundBank", "hUser",
      [](CurrentHUDTree tree) { return GetResourceName(tree->GetSoundBank()); }},
     {"playSound", "", "hUser, nSoundIndex, nVolume, bLoop",
-     [](HUDTree& tree, uint32_t sound, ByteLevel volume, bool loop) { tree.PlaySound(sound, volume, loop); }},
+     [](HUDTree& tree, uint32_t sound, ByteLevel volume, bool loop, const ScriptCall& call) {
+         if (!tree.HasSound(sound)) call.Hint("hud.setSoundBank has set no bank with a sound of that number");
+         tree.PlaySound(sound, volume, loop);
+     }},
     {"pauseSound", "", "hUser, nSoundIndex", [](HUDTree& tree, uint32_t sound) { tree.PauseSound(sound); }},
     {"resumeSound", "", "hUser, nSoundIndex", [](HUDTree& tree, uint32_t sound) { tree.ResumeSound(sound); }},
     {"stopSound", "", "hUser, nSoundIndex", [](HUDTree& tree, uint32_t sound) { tree.StopSound(sound); }},

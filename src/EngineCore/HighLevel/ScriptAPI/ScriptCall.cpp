@@ -141,7 +141,7 @@ VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
     return value;
 }
 
-void ScriptCall::HintAtMissingObject(uint32_t position) const {
+void ScriptCall::Hint(const char* reason) const {
     AIStack* stack = AIStack::GetRunning();
     const AIInstance* instance = AIInstance::GetRunningInstance();
     if (!m_lua || !stack || !stack->GivesHints() || !instance) return;
@@ -154,10 +154,14 @@ void ScriptCall::HintAtMissingObject(uint32_t position) const {
     const char* model = instance->GetModel()->GetName().GetText();
     if (!stack->IsNews(String().Format("%p %s", reinterpret_cast<void*>(function), model))) return;
     lua_pushplace(m_lua);
-    Log::WarningF(Log::kScripting, "%s%s did nothing: argument %u %s", lua_tostring(m_lua, -1),
-                  Describe(function, call.name).GetText(), position,
-                  GetHandle(position) ? "lacks what it needs" : "is nil or gone");
+    Log::WarningF(Log::kScripting, "%s%s did nothing: %s", lua_tostring(m_lua, -1),
+                  Describe(function, call.name).GetText(), reason);
     lua_pop(m_lua, 1);
+}
+
+void ScriptCall::HintAtMissingObject(uint32_t position) const {
+    const char* state = GetHandle(position) ? "lacks what it needs" : "is nil or gone";
+    Hint(String().Format("argument %u %s", position, state).GetText());
 }
 
 lua_State* ScriptCall::AddLuaResult() {

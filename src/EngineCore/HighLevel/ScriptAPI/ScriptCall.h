@@ -151,7 +151,8 @@ public:
 
     int GetResultCount() const { return m_resultCount; }
 
-    /// Tells whoever writes the script that the call does nothing, once for each function and AI model.
+    /// Tells whoever writes the script why the call does nothing, once for each function and AI model.
+    void Hint(const char* reason) const;
     void HintAtMissingObject(uint32_t position) const;
 
 private:

@@ -17,6 +17,7 @@ public:
     /// Sounds that play go on.
     void SetSoundBank(SoundBank* bank) { m_bank = bank; }
 
+    bool HasSound(uint32_t sound) const { return m_bank && m_bank->GetSound(sound); }
     /// A paused sound goes on with the new settings; one that plays is left alone.
     void PlaySound(uint32_t sound, float volume, bool loop);
     void StopSound(uint32_t sound);

@@ -17,7 +17,7 @@ struct Hints {
 
 struct ScriptHintsTest : private Hints, Testing::AITest {
     ScriptHintsTest() {
-        for (ScriptPackage* package : {&AIScriptAPI_Dynamics, &AIScriptAPI_Object})
+        for (ScriptPackage* package : {&AIScriptAPI_Dynamics, &AIScriptAPI_Object, &AIScriptAPI_Sound})
             m_game->GetAIStack()->RegisterScriptAPIPackage(package);
     }
 
@@ -27,6 +27,7 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
         model->AddHandler("run", "", false, "", body);
         const Ref<Object> object = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
         object->CreateAIController();
+        object->CreateSoundController();
         AIInstance* instance = object->GetAIController()->AddAIInstance(model);
         m_game->GetAIStack()->RegisterAIModel(model);
         Testing::LogCapture log;
@@ -48,13 +49,16 @@ TEST_F(ScriptHintsTest, TellsOnceOfCallsThatDoNothing) {
         "needs",
         "?\"] (Line 13): object.setVisible ( hObject, bVisible ) did nothing: argument 1 is nil or "
         "gone",
+        "?\"] (Line 16): sound.play ( hObject, nSoundIndex, nVolume, bLoop, nPriority ) did nothing: the "
+        "object has no sound of that number",
     };
     // Whoever asks for a result learns it from that.
     EXPECT_EQ(Run("local hSelf = this.getObject ( )\n"
                   "dynamics.setMass ( hSelf, 1 ) dynamics.setMass ( hSelf, 2 )\n"
                   "object.setVisible ( nil, true )\n"
                   "object.setVisible ( hSelf, true )\n"
-                  "dynamics.getMass ( hSelf )"),
+                  "dynamics.getMass ( hSelf )\n"
+                  "sound.play ( hSelf, 0, 1, false, 0 )"),
               lines);
 }
 
