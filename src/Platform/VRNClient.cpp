@@ -48,7 +48,7 @@ VRNClient_Value ToValue(const AIVariable& variable) {
 
 GameManager::Arguments ToArguments(const VRNClient_Value* values, unsigned count) {
     GameManager::Arguments arguments;
-    for (unsigned i = 0; i < count; ++i) arguments.Add(ToVariable(values[i]));
+    for (unsigned i = 0; values && i < count; ++i) arguments.Add(ToVariable(values[i]));
     return arguments;
 }
 

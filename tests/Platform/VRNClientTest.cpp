@@ -97,6 +97,14 @@ TEST_F(VRNClientTest, ABackupIsNotWhereTheGameGoesOnSaving) {
     EXPECT_TRUE(VRNClient_LoadEnvironment("backup"));
 }
 
+TEST_F(VRNClientTest, ArgumentsThatAreNotThereDoNotCount) {
+    VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
+    for (int i = 0; i < 3; ++i) VRNClient_RunOneFrame();
+    VRNClient_SendEvent("Main", "onNothing", nullptr, 3);
+    VRNClient_CallHUDAction("Nothing", nullptr, 3);
+    EXPECT_TRUE(VRNClient_RunOneFrame());
+}
+
 TEST_F(VRNClientTest, LeavesTheProgramItsLanguage) {
     const locale_t own = newlocale(LC_ALL_MASK, "C", nullptr), before = uselocale(own);
     {
