@@ -97,16 +97,13 @@ void QMBINLink::Receive() {
     if (!m_isReadToEnd) return;
     const std::unique_lock lock(m_mutex, std::try_to_lock);
     if (!lock || m_received.empty()) return;
+    const bool wasFull = m_received.size() >= kMostInput;
     // Of a frame that isn't whole yet, the beginning stays.
-    m_input.erase(m_input.begin(), m_input.begin() + ptrdiff_t(m_readSize));
+    m_received.insert(m_received.begin(), m_input.begin() + ptrdiff_t(m_readSize), m_input.end());
+    m_input.swap(m_received);
+    m_received.clear();
     m_readSize = 0;
     m_isReadToEnd = false;
-    const bool wasFull = m_received.size() >= kMostInput;
-    if (m_input.empty())
-        m_input.swap(m_received);
-    else
-        m_input.insert(m_input.end(), m_received.begin(), m_received.end());
-    m_received.clear();
     if (wasFull) m_shared.worker.Wake();
 }
 

@@ -46,7 +46,7 @@ uint32_t FindNoCodeEnd(const String& script, uint32_t start, char& mask) {
 /// The code of a script, in which blanks stand for comments and quotes for texts. Positions stay the same.
 String MaskTexts(const String& script) {
     String code;
-    char mask;
+    char mask = ' ';
     for (uint32_t i = 0; i < script.GetLength();) {
         const uint32_t end = FindNoCodeEnd(script, i, mask);
         if (end == i) code += script[i++];
