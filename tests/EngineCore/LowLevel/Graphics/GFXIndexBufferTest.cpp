@@ -2,9 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <filesystem>
-
 #include "EngineCore/LowLevel/Core/File.h"
+#include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane::EngineCore {
 namespace {
@@ -82,7 +81,8 @@ TEST(GFXIndexBufferTest, ResizeDrawsAllAgain) {
 }
 
 TEST(GFXIndexBufferTest, SavesAndLoads) {
-    const String path((std::filesystem::temp_directory_path() / "GFXIndexBufferTest.bin").c_str());
+    const Testing::TemporaryFolder folder;
+    const String path((folder / "buffers").c_str());
     File file;
     ASSERT_TRUE(file.OpenForSave(path));
     EXPECT_FALSE(IB::CreateEmpty()->Save(file));

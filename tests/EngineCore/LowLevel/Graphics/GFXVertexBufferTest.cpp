@@ -1,15 +1,13 @@
 #include "EngineCore/LowLevel/Graphics/GFXVertexBuffer.h"
 
 #include <gmock/gmock.h>
-#include <unistd.h>
-
-#include <filesystem>
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/File.h"
 #include "EngineCore/LowLevel/Core/Matrix44.h"
 #include "EngineCore/LowLevel/Core/Vector2.h"
 #include "EngineCore/LowLevel/Graphics/GFXVertexRing.h"
+#include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane::EngineCore {
 namespace {
@@ -18,9 +16,8 @@ using VB = GFXVertexBuffer;
 using testing::ElementsAre;
 
 const String& GetPath() {
-    // Tests run side by side.
-    static const std::string name = "GFXVertexBufferTest" + std::to_string(getpid());
-    static const String path((std::filesystem::temp_directory_path() / name).c_str());
+    static const Testing::TemporaryFolder folder;
+    static const String path((folder / "buffers").c_str());
     return path;
 }
 
