@@ -59,7 +59,7 @@ String GameFiles::GetFolderName(const Game& game) {
     const int scheme = folder.FindFirst("://");
     const int siteEnd = scheme < 0 ? -1 : folder.FindFirst("/", uint32_t(scheme) + 3);
     const String origin = siteEnd < 0 ? folder : folder.Left(uint32_t(siteEnd)).ToLower();
-    return game.GetName() + " (" + origin + ")";
+    return (game.GetName() + " (" + origin + ")").Replace('/', '-');
 }
 
 String GameFiles::GetExportPath(const Game& game, const String& uri) {

@@ -146,8 +146,7 @@ void ClientEngine::ApplyGameOptions() {
     callbacks.option = [this](uint32_t option, uint32_t value) { OnGameOption(option, value); };
     callbacks.screenshot = [this](const String& name, const Buffer& image) {
         // Installed games share the folder.
-        const String folder =
-            m_game->IsInstalled() ? String() : GameFiles::GetFolderName(*m_game).Replace('/', '-') + "/";
+        const String folder = m_game->IsInstalled() ? String() : GameFiles::GetFolderName(*m_game) + "/";
         const String path = m_kernel->GetWorkPath() + "Screenshots/" + folder + name;
         return FileUtils::CreateDirectory(path.TrimAfterLastSlash()) &&
                FileUtils::SaveFileBuffer(path, image);

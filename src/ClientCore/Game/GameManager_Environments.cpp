@@ -35,11 +35,11 @@ String GetFileName(const String& name) {
 
 void GameManager::SetSavesRoot(const String& path) {
     m_savesRoot = path;
+    // A younger one may be what another player writes right now.
+    const auto youngest = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
     std::error_code error;
     std::filesystem::recursive_directory_iterator file(path.GetText(), error);
     for (; !error && file != std::filesystem::recursive_directory_iterator(); file.increment(error)) {
-        // A younger one may be what another player writes right now.
-        const auto youngest = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
         std::error_code fileError;
         if (file->path().extension() == ".tmp" && file->last_write_time(fileError) < youngest && !fileError)
             std::filesystem::remove(file->path(), fileError);
@@ -125,8 +125,7 @@ bool GameManager::WriteEnvironment(const String& path, const UnwrittenEnvironmen
         m_environmentServer ? m_environmentServer->Write(content, patterns, path) : content.Save(path);
     GamePlayer* user = m_game->GetCurrentPlayer();
     if (!user) return isSaved;
-    for (const std::string& pattern : patterns)
-        SetVariableStatus(*user, pattern.c_str(), isSaved ? kReady : kNone);
+    SetVariableStatus(*user, patterns, isSaved ? kReady : kNone);
     if (m_environmentServer)
         m_environmentServer->Save(*user, environment.name, content.variables, patterns, path);
     return isSaved;

@@ -54,6 +54,10 @@ void SetVariableStatus(GamePlayer& user, const char* pattern, VariableStatus sta
     }
 }
 
+void SetVariableStatus(GamePlayer& user, const std::set<std::string>& patterns, VariableStatus status) {
+    for (const std::string& pattern : patterns) SetVariableStatus(user, pattern.c_str(), status);
+}
+
 bool SavedEnvironment::Save(const String& path) const {
     File file;
     file.OpenForSave(path);

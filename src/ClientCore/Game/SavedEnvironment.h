@@ -1,5 +1,8 @@
 #pragma once
 
+#include <set>
+#include <string>
+
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
 
 namespace Corvane::ClientCore {
@@ -8,6 +11,8 @@ namespace Corvane::ClientCore {
 enum VariableStatus : uint16_t { kReady, kNone, kLoading, kSaving };
 /// Of the variables that fit the pattern. None without a value is ready.
 void SetVariableStatus(EngineCore::GamePlayer& user, const char* pattern, VariableStatus status);
+void SetVariableStatus(EngineCore::GamePlayer& user, const std::set<std::string>& patterns,
+                       VariableStatus status);
 
 /// A user's environment as a file keeps it.
 ///

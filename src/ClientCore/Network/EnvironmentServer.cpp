@@ -26,10 +26,6 @@ bool SetUnsent(const String& path, const EnvironmentServer::Patterns& patterns) 
                             : FileUtils::SaveFileBuffer(GetMark(path), text);
 }
 
-void SetStatus(GamePlayer& user, const EnvironmentServer::Patterns& patterns, VariableStatus status) {
-    for (const std::string& pattern : patterns) SetVariableStatus(user, pattern.c_str(), status);
-}
-
 /// Those that are being saved by now go on with that.
 void EndLoading(GamePlayer& user, const char* pattern) {
     const GamePlayer::Environment& variables = user.GetEnvironment();
@@ -99,7 +95,7 @@ void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePla
     MessageBuilder::BuildGamePlayerEnvironmentSave_XML(account, name, missing, nullptr, xml);
     const RequestPtr request = HTTPRequest::CreateDataPostRequest(infos.environmentURL);
     request->AddPostValue("VE", xml);
-    SetStatus(user, patterns, kSaving);
+    SetVariableStatus(user, patterns, kSaving);
     request->SetCallback([=, this](HTTPRequest& ended) {
         m_saves.erase(path.GetText());
         // Another game has other servers, and somebody else may have logged in meanwhile.
@@ -107,7 +103,7 @@ void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePla
         const bool isSaved =
             ended.GetState() == HTTPRequest::kSucceeded && IsConfirmed(ended.GetBody(), isCurrent);
         if (isSaved) SetUnsent(path, {});
-        if (GamePlayer* saver = GetUser(path)) SetStatus(*saver, patterns, isSaved ? kReady : kNone);
+        if (GamePlayer* saver = GetUser(path)) SetVariableStatus(*saver, patterns, isSaved ? kReady : kNone);
     });
     m_saves[path.GetText()] = request;
     Send(request);

@@ -21,7 +21,6 @@ InputEvent MakeEvent(HUDTree::InputEventType type, uint32_t code, AIEventName<si
 
 /// What has happened in the frame, in the order in which AI models hear of it.
 Array<InputEvent> GetInputEvents(const HUDInput& input, const Ray3& ray) {
-    constexpr auto kAutomatic = HUDTree::kNotForwarded;
     Array<InputEvent> events;
     const Vector2 &cursor = input.cursorPosition, move = cursor - input.previousCursorPosition;
     const Vector3 &origin = ray.origin, direction = ray.GetDirection();
@@ -32,7 +31,7 @@ Array<InputEvent> GetInputEvents(const HUDInput& input, const Ray3& ray) {
     constexpr uint32_t kButtonCount = 5;
     for (uint32_t button = 0; button < kButtonCount; ++button) {
         const auto add = [&](HUDTree::InputEventType type, AIEventName<9> name) {
-            events.Add({button == 0 ? type : kAutomatic,
+            events.Add({button == 0 ? type : HUDTree::kNotForwarded,
                         0,
                         name.text,
                         {float(button), cursor.x, cursor.y, origin.x, origin.y, origin.z, direction.x,
@@ -41,11 +40,11 @@ Array<InputEvent> GetInputEvents(const HUDInput& input, const Ray3& ray) {
         if (input.buttonsPressed >> button & 1) add(HUDTree::kOnMouseButtonDown, "onMouseButtonDown");
         if (input.buttonsReleased >> button & 1) add(HUDTree::kOnMouseButtonUp, "onMouseButtonUp");
     }
-    if (input.mouseWheel) events.Add(MakeEvent(kAutomatic, 0, "onMouseWheel", input.mouseWheel));
+    if (input.mouseWheel) events.Add(MakeEvent(HUDTree::kNotForwarded, 0, "onMouseWheel", input.mouseWheel));
 
     if (input.hasJoypadMoved) {
         const Vector3& axis = input.joypadAxis;
-        events.Add(MakeEvent(kAutomatic, 0, "onJoypadMove", 0, 0, axis.x, axis.y, axis.z));
+        events.Add(MakeEvent(HUDTree::kNotForwarded, 0, "onJoypadMove", 0, 0, axis.x, axis.y, axis.z));
     }
     for (uint32_t key = 0; key < 256; ++key) {
         if (input.keysPressed.Get(uint8_t(key)))
@@ -54,7 +53,7 @@ Array<InputEvent> GetInputEvents(const HUDInput& input, const Ray3& ray) {
             events.Add(MakeEvent(HUDTree::kOnKeyboardKeyUp, key, "onKeyboardKeyUp", key));
     }
 
-    if (input.hasTouchSequenceBegun) events.Add(MakeEvent(kAutomatic, 0, "onTouchSequenceBegin"));
+    if (input.hasTouchSequenceBegun) events.Add(MakeEvent(HUDTree::kNotForwarded, 0, "onTouchSequenceBegin"));
     if (input.haveTouchesChanged) {
         constexpr uint32_t kToldTouches = 5;
         constexpr AIEventName<3 * kToldTouches> kName = "onTouchSequenceChange";
@@ -64,9 +63,9 @@ Array<InputEvent> GetInputEvents(const HUDInput& input, const Ray3& ray) {
             for (float value : {float(touch.isPressed), touch.position.x, touch.position.y})
                 values.Add(value);
         }
-        events.Add({kAutomatic, 0, kName.text, std::move(values)});
+        events.Add({HUDTree::kNotForwarded, 0, kName.text, std::move(values)});
     }
-    if (input.hasTouchSequenceEnded) events.Add(MakeEvent(kAutomatic, 0, "onTouchSequenceEnd"));
+    if (input.hasTouchSequenceEnded) events.Add(MakeEvent(HUDTree::kNotForwarded, 0, "onTouchSequenceEnd"));
     return events;
 }
 

@@ -160,6 +160,9 @@ void ScriptCall::Hint(const char* reason) const {
 }
 
 void ScriptCall::HintAtMissingObject(uint32_t position) const {
+    // Players' games call it again and again.
+    const AIStack* stack = AIStack::GetRunning();
+    if (!stack || !stack->GivesHints()) return;
     const char* state = GetHandle(position) ? "lacks what it needs" : "is nil or gone";
     Hint(String().Format("argument %u %s", position, state).GetText());
 }

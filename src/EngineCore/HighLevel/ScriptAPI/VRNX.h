@@ -149,7 +149,8 @@ bool RegisterStaticallyLinkedPlugin(void* plugin, const char* name);
 unsigned GetStaticallyLinkedPluginCount();
 void* GetStaticallyLinkedPluginAt(unsigned index);
 const char* GetStaticallyLinkedPluginNameAt(unsigned index);
-/// For plug-ins that call it when they come as a library. There is nothing to do: the game that loads one knows it.
+/// For plug-ins that call it when they come as a library. There is nothing to do: the game that loads one
+/// knows it.
 bool RegisterDynamicallyLinkedPlugin();
 }
 
