@@ -19,6 +19,7 @@ using namespace EngineCore;
 namespace {
 
 constexpr char kWebFileTag[] = "QMC2";
+constexpr char kSiteSeparator[] = "\n\n";
 constexpr uint32_t kTagSize = 4;
 constexpr uint32_t kDayOffset = 4;
 constexpr uint32_t kSizeOffset = 8;
@@ -37,11 +38,17 @@ String Shorten(const String& text) {
     return isPlain && HTTPClient::GetPublicPart(text) == text ? text : Sha1::Compute(text);
 }
 
+String ShortenSite(const String& site) {
+    const String text = Shorten(site);
+    return text == site ? text : "https://" + text;
+}
+
 }  // namespace
 
 CacheFileHeader::CacheFileHeader(const String& newSource, const HTTPResponse& response)
     : kind(kWebFile),
       source(newSource),
+      site(ShortenSite(response.site)),
       lastModified(response.GetField("Last-Modified")),
       eTag(response.GetField("ETag")),
       // Of a compressed body it is another length than the file's.
@@ -82,6 +89,11 @@ bool CacheFileHeader::Decode(const Buffer& head, uint32_t fileSize) {
         // Other players keep the blank behind the field's name.
         while (text->BeginsBy(" ")) text->RemoveData(0, 1);
     }
+    const int separator = source.FindLast(kSiteSeparator);
+    if (separator >= 0) {
+        site = source.Mid(uint32_t(separator) + 2);
+        source = source.Left(uint32_t(separator));
+    }
     size = end;
     // One that is cut off has another length.
     return next + 1 == end &&
@@ -96,7 +108,8 @@ Buffer CacheFileHeader::Encode() const {
     result.AddData(sizeof(uint16_t), nullptr);
     // Only servers' own texts can be too long, and the file is of use without them.
     uint32_t room = kMaxSize - kTextsOffset - 5;
-    for (const String* text : {&source, &lastModified, &eTag, &contentLength}) {
+    const String origin = site.IsEmpty() ? source : source + kSiteSeparator + site;
+    for (const String* text : {&origin, &lastModified, &eTag, &contentLength}) {
         const auto length = uint8_t(text->GetLength() <= room ? text->GetLength() : 0);
         result.AddData(1, &length);
         result.AddData(length, text->GetText());

@@ -13,7 +13,8 @@ struct HTTPResponse;
 ///     "QMC2"   the day of the year on which it was last used (4 bytes)   the header's size (2 bytes)
 ///     source   Last-Modified   ETag   Content-Length   '\n'
 ///
-/// Each text has its length in a byte before it. A file that a game has made has only "SEC2".
+/// Each text has its length in a byte before it. Behind the source and two line feeds stands the site. A file
+/// that a game has made has only "SEC2".
 struct CacheFileHeader {
     enum Kind : uint8_t { kNone, kWebFile, kGameFile };
     /// So many bytes tell all about a header.
@@ -22,6 +23,8 @@ struct CacheFileHeader {
 
     Kind kind = kNone;
     EngineCore::String source;
+    /// Who has sent it, which an address may not tell: there are redirects.
+    EngineCore::String site;
     EngineCore::String lastModified;
     EngineCore::String eTag;
     EngineCore::String contentLength;

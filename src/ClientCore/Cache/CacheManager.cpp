@@ -139,6 +139,10 @@ uint32_t CacheManager::GetHeaderSize(const CacheEntry::Content& content) {
     return content.isLocal ? 0 : CacheFileHeader(content.path).size;
 }
 
+String CacheManager::GetCacheFileSite(const String& name) {
+    return CacheFileHeader(GetEntry(name).content.path).site;
+}
+
 bool CacheManager::Read(const CacheEntry::Content& content, Buffer& data) {
     if (content.path.IsEmpty()) {
         data = content.data;

@@ -46,6 +46,8 @@ public:
     EngineCore::String GetCacheFileLocalPath(const EngineCore::String& name) {
         return GetEntry(name).content.path;
     }
+    /// Who has sent it. Empty when that isn't known.
+    EngineCore::String GetCacheFileSite(const EngineCore::String& name);
     /// Where in the local file the pack begins.
     uint32_t GetCacheFileHeaderSize(const EngineCore::String& name) {
         return GetHeaderSize(GetEntry(name).content);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "ClientCore/Network/HTTP/HTTPClient.h"
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/ImageUtils.h"
@@ -55,11 +56,7 @@ String GameFiles::Find(const Game& game, const String& uri) {
 
 String GameFiles::GetFolderName(const Game& game) {
     if (game.IsInstalled()) return game.GetName();
-    const String& folder = game.GetPackDirectory();
-    const int scheme = folder.FindFirst("://");
-    const int siteEnd = scheme < 0 ? -1 : folder.FindFirst("/", uint32_t(scheme) + 3);
-    const String origin = siteEnd < 0 ? folder : folder.Left(uint32_t(siteEnd)).ToLower();
-    return (game.GetName() + " (" + origin + ")").Replace('/', '-');
+    return (game.GetName() + " (" + HTTPClient::GetSite(game.GetPackDirectory()) + ")").Replace('/', '-');
 }
 
 String GameFiles::GetExportPath(const Game& game, const String& uri) {

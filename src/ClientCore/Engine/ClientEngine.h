@@ -111,8 +111,9 @@ private:
     MessageTable::Message FindPack(const EngineCore::String& uri, Pack& pack) const;
     static MessageTable::Message OpenPack(const EngineCore::String& path, uint32_t offset, Pack& pack);
     bool LoadGame(Pack& pack);
-    /// Takes the application's configuration, from a server or from a file.
-    void RequestEnvironment(const EngineCore::String& path);
+    /// Takes the application's configuration, from a server or from a file; from one site alone if it is
+    /// given.
+    void RequestEnvironment(const EngineCore::String& path, const EngineCore::String& site);
     void StartGame(State state);
     void ReleaseGame();
     /// An address that continues that of the first pack, in full.

@@ -76,10 +76,15 @@ void ClientEngine::UpdateApplicationPack() {
     if (!pack.file) return;
 
     const String configPath = FindGameFile(m_applicationConfigURI);
+    // What a site's games save goes where that site says, or somebody whom the user trusts with it.
+    const String site = HTTPClient::GetSite(pack.path);
+    const bool isTrusted = m_game->IsInstalled() || m_applicationPackURI == m_startUpPackURI ||
+                           HTTPClient::GetSite(m_game->GetPackDirectory()) == site;
     ReleaseGame();
+    if (!isTrusted) m_kernel->NetworkDisconnect();
     if (!LoadGame(pack)) return;
     m_state = kWaitingForEnvironment;
-    RequestEnvironment(configPath);
+    RequestEnvironment(configPath, isTrusted ? String() : site);
 }
 
 MessageTable::Message ClientEngine::FindPack(const String& uri, Pack& pack) const {
@@ -92,6 +97,9 @@ MessageTable::Message ClientEngine::FindPack(const String& uri, Pack& pack) cons
     const float progress = m_cache->GetCacheFileProgress(uri);
     if (progress < 0) return m_cache->GetCacheFileFault(uri);
     if (progress < 1) return MessageTable::kNoMessage;
+    // A game is that of whoever has sent it, wherever it was asked for.
+    const String site = m_cache->GetCacheFileSite(uri);
+    if (!site.IsEmpty()) pack.path = site + pack.path.Mid(HTTPClient::GetSite(pack.path).GetLength());
     return OpenPack(m_cache->GetCacheFileLocalPath(uri), m_cache->GetCacheFileHeaderSize(uri), pack);
 }
 
@@ -142,11 +150,11 @@ void ClientEngine::ReleaseGame() {
     m_kernel->GetFileManager()->RemoveAllPakFiles();
 }
 
-void ClientEngine::RequestEnvironment(const String& path) {
+void ClientEngine::RequestEnvironment(const String& path, const String& site) {
     const String& uri = m_applicationConfigURI;
     if (uri.IsEmpty()) return;
-    if (HTTPClient::IsWebAddress(uri)) return m_network->RequestEnvironment(uri);
-    if (m_gameManager.GetEnvironmentXML().CreateFromFile(path)) return;
+    if (HTTPClient::IsWebAddress(uri)) return m_network->RequestEnvironment(uri, site);
+    if (site.IsEmpty() && m_gameManager.GetEnvironmentXML().CreateFromFile(path)) return;
     Log::WarningF(Log::kGeneral, "The configuration '%s' can't be read", uri.GetText());
 }
 

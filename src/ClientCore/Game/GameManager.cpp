@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "ClientCore/Messaging/MessageBuilder.h"
-#include "ClientCore/Network/EnvironmentServer.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -81,16 +79,7 @@ void GameManager::RunOneFrame() {
     if (m_environmentXML.IsEmpty()) return;
     const XMLDoc& document = m_environmentXML.GetDocument();
     for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement()) {
-        const XMLNode* environment = root->FirstChildElement("VE");
-        GamePlayer* user = environment ? GetOwner(*environment) : nullptr;
-        if (!user) continue;
-        MessageBuilder::GamePlayerEnvironmentLoad(*environment, *user);
-        if (!environment->GetAttr("n") || user != m_game->GetCurrentPlayer()) continue;
-        // What comes with a login may be older than what its server still lacks.
-        const String name = user->GetEnvironmentName();
-        for (const std::string& pattern :
-             EnvironmentServer::GetUnsent(GetEnvironmentPath(name, GetAccountID())))
-            LoadEnvironment(user, name, pattern.c_str());
+        if (const XMLNode* environment = root->FirstChildElement("VE")) TakeEnvironment(*environment);
     }
     m_environmentXML.Empty();
 }

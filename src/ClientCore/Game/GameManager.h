@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <map>
-#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -81,15 +80,14 @@ public:
     /// Of another user, who is heard from where the game has placed the user's voice.
     void PlayVoice(uint32_t userID, const Voice& voice) const;
 
-    // Environments. Each lies in the folder of its game, and there, when a server keeps it too, in that of
+    // Environments. Each lies in the folder of its game, and there, once a server keeps it too, in that of
     // the account that saved it. What was saved without a login is read where an account has none of its own.
 
     /// Who has logged in, whatever the session's host calls the user. 0 for nobody.
     void SetAccountID(uint32_t id);
-    /// Who that is to the environment server; 0 also without one.
+    /// Whose environments the game gets: without a login, those of whoever had one here last. 0 while the
+    /// game has known nobody at an environment server.
     uint32_t GetAccountID() const;
-    /// The user whom a "VE" element is for. Null for nobody in the game.
-    EngineCore::GamePlayer* GetOwner(const EngineCore::XMLNode& environment) const;
     /// Of the game that runs. Ends with '/'.
     EngineCore::String GetEnvironmentFolder() const;
     EngineCore::String GetEnvironmentPath(const EngineCore::String& name, uint32_t accountID) const;
@@ -97,11 +95,15 @@ public:
     // With a pattern, in which '*' stands for any characters, only the variables that it fits.
 
     /// With a pattern, the variables are kept as they are now and written by `WriteEnvironments`. Never loses
-    /// a file that it can't read: the whole environment moves it aside, single variables are refused.
+    /// a file that it can't read: the whole environment moves it aside, single variables don't get there.
     bool SaveEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
                          const char* pattern = nullptr);
     bool LoadEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
                          const char* pattern = nullptr);
+    /// Takes what a server has of an environment into its file, and into the game if that plays it. A new
+    /// file begins with what is known. What is still unsent stays as it is.
+    void TakeFromServer(const EngineCore::String& path, const SavedEnvironment& known,
+                        const SavedEnvironment::Variables& server, const VariableNames& names);
     /// At the end of each frame: a game may save a hundred variables in one, and the disk is slow.
     void WriteEnvironments();
     /// Keeps environments, too. Null for none.
@@ -113,7 +115,7 @@ private:
     struct UnwrittenEnvironment {
         EngineCore::String name;
         /// What was saved of it.
-        std::set<std::string> patterns;
+        VariableNames names;
         SavedEnvironment content;
     };
 
@@ -122,8 +124,12 @@ private:
     void PlaceVoices() const;
     /// Whether the message has left for other players, or a hook has consumed it.
     bool FilterMessage(const uint8_t* record, uint32_t size) const;
+    /// The user whom a "VE" element is for. Null for nobody in the game.
+    EngineCore::GamePlayer* GetOwner(const EngineCore::XMLNode& environment) const;
+    void TakeEnvironment(const EngineCore::XMLNode& environment);
     /// Where the user's is read.
     EngineCore::String FindEnvironment(const EngineCore::String& name) const;
+    bool ReadEnvironment(const EngineCore::String& name, SavedEnvironment& environment) const;
     bool WriteEnvironment(const EngineCore::String& path, const UnwrittenEnvironment& environment);
 
     EngineCore::Game* m_game = nullptr;

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 
 #include "ClientCore/Cache/GameFiles.h"
@@ -16,10 +17,6 @@ namespace Corvane::ClientCore {
 using namespace EngineCore;
 
 namespace {
-
-bool Fits(const String& name, const char* pattern) {
-    return !pattern || name.Match(pattern);
-}
 
 /// No name leads to another folder, and each one to a file of its own. No encoded name has a '_'.
 String GetFileName(const String& name) {
@@ -53,9 +50,19 @@ void GameManager::SetAccountID(uint32_t id) {
 }
 
 uint32_t GameManager::GetAccountID() const {
+    const String path = GetEnvironmentFolder() + "account";
+    uint32_t last = 0;
+    Buffer file;
+    if (FileUtils::FileExists(path) && file.LoadFromFile(path.GetText()) && file.GetSize() == sizeof(last))
+        std::memcpy(&last, file.GetData(), sizeof(last));
     // A login may be for a session alone, in the middle of a game that goes on with what the device has.
-    const bool hasServer = m_game && !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
-    return hasServer ? m_accountID : 0;
+    const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
+    if (!m_accountID || !hasServer || m_accountID == last) return last;
+    file.Empty(false);
+    file.AddData(sizeof(m_accountID), &m_accountID);
+    FileUtils::CreateDirectory(GetEnvironmentFolder());
+    FileUtils::SaveFileBuffer(path, file);
+    return m_accountID;
 }
 
 GamePlayer* GameManager::GetOwner(const XMLNode& environment) const {
@@ -79,35 +86,25 @@ String GameManager::FindEnvironment(const String& name) const {
     return FileUtils::FileExists(path) ? path : GetEnvironmentPath(name, 0);
 }
 
-bool GameManager::SaveEnvironment(GamePlayer* user, const String& name, const char* pattern) {
-    const String path = GetEnvironmentPath(name, GetAccountID());
-    const auto [found, isNew] = m_unwrittenEnvironments.try_emplace(path.GetText());
-    UnwrittenEnvironment& environment = found->second;
-    SavedEnvironment& saved = environment.content;
-    const String former = pattern && isNew ? FindEnvironment(name) : String();
-    if (FileUtils::FileExists(former) && !saved.Load(former)) {
-        m_unwrittenEnvironments.erase(found);
-        Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
-        SetVariableStatus(*user, pattern, kNone);
-        return false;
-    }
+bool GameManager::ReadEnvironment(const String& name, SavedEnvironment& environment) const {
+    const String path = FindEnvironment(name);
+    const bool isRead = environment.Load(path);
+    // An account's server counts more than what was played without a login.
+    if (path != GetEnvironmentPath(name, GetAccountID())) environment.unsent.clear();
+    return isRead;
+}
 
-    // The other variables stay as they were saved.
-    for (uint32_t i = saved.variables.GetCount(); i-- > 0;) {
-        if (Fits(saved.variables.GetKeyAt(i), pattern)) saved.variables.RemoveAt(i);
-    }
-    const GamePlayer::Environment& variables = user->GetEnvironment();
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        if (Fits(variables.GetKeyAt(i), pattern))
-            saved.variables.Add(variables.GetKeyAt(i), variables.GetValueAt(i));
-    }
-    saved.title = user->GetEnvironmentTitle();
-    saved.description = user->GetEnvironmentDescription();
+bool GameManager::SaveEnvironment(GamePlayer* user, const String& name, const char* pattern) {
+    const VariableNames names = {pattern ? pattern : "*"};
+    const String path = GetEnvironmentPath(name, GetAccountID());
+    UnwrittenEnvironment& environment = m_unwrittenEnvironments[path.GetText()];
     environment.name = name;
-    environment.patterns.insert(pattern ? pattern : "*");
-    if (!pattern) return WriteEnvironment(path, m_unwrittenEnvironments.extract(found).mapped());
-    SetVariableStatus(*user, pattern, kSaving);
-    return true;
+    environment.names.insert(names.begin(), names.end());
+    environment.content.TakeFromUser(user->GetEnvironment(), names);
+    environment.content.title = user->GetEnvironmentTitle();
+    environment.content.description = user->GetEnvironmentDescription();
+    SetVariableStatus(*user, names, kSaving);
+    return pattern || WriteEnvironment(path, m_unwrittenEnvironments.extract(path.GetText()).mapped());
 }
 
 void GameManager::WriteEnvironments() {
@@ -116,38 +113,91 @@ void GameManager::WriteEnvironments() {
 }
 
 bool GameManager::WriteEnvironment(const String& path, const UnwrittenEnvironment& environment) {
+    const auto& [name, names, content] = environment;
+    const bool isWhole = names.contains("*");
     FileUtils::CreateDirectory(path.TrimAfterLastSlash());
-    // What the server still lacks goes with it.
-    EnvironmentServer::Patterns patterns = EnvironmentServer::GetUnsent(path);
-    patterns.insert(environment.patterns.begin(), environment.patterns.end());
-    const SavedEnvironment& content = environment.content;
-    const bool isSaved =
-        m_environmentServer ? m_environmentServer->Write(content, patterns, path) : content.Save(path);
+    SavedEnvironment saved;
+    bool isSaved = false;
+    {
+        const SavedEnvironment::Lock lock(path);
+        const bool isRead = isWhole ? saved.Load(path) : ReadEnvironment(name, saved);
+        saved.TakeFromUser(content.variables, names);
+        saved.title = content.title;
+        saved.description = content.description;
+        // The other variables stay as they were saved, also where they can't be read.
+        if (isRead || isWhole || !FileUtils::FileExists(FindEnvironment(name)))
+            isSaved = saved.Save(path);
+        else
+            Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
+    }
     GamePlayer* user = m_game->GetCurrentPlayer();
-    if (!user) return isSaved;
-    SetVariableStatus(*user, patterns, isSaved ? kReady : kNone);
-    if (m_environmentServer)
-        m_environmentServer->Save(*user, environment.name, content.variables, patterns, path);
+    if (user) SetVariableStatus(*user, names, isSaved ? kReady : kNone);
+    if (user && m_environmentServer) m_environmentServer->Save(name, saved);
     return isSaved;
 }
 
 bool GameManager::LoadEnvironment(GamePlayer* user, const String& name, const char* pattern) {
     WriteEnvironments();
     SavedEnvironment saved;
-    const bool isLoaded = saved.Load(FindEnvironment(name));
-    Array<std::pair<String, AIVariable>> variables;
-    for (uint32_t i = 0; i < saved.variables.GetCount(); ++i) {
-        if (Fits(saved.variables.GetKeyAt(i), pattern))
-            variables.Add({saved.variables.GetKeyAt(i), saved.variables.GetValueAt(i)});
-    }
-    user->SetEnvironmentVariables(variables);
+    const bool isLoaded = ReadEnvironment(name, saved);
+    const VariableNames names = {pattern ? pattern : "*"};
+    saved.GiveToUser(*user, names);
     if (isLoaded && !pattern) {
         user->SetEnvironmentTitle(saved.title);
         user->SetEnvironmentDescription(saved.description);
     }
     // What it answers comes later.
-    const bool isRequested = m_environmentServer && m_environmentServer->Load(*user, name, pattern);
+    const bool isRequested = m_environmentServer && m_environmentServer->Load(name, names, saved);
     return isLoaded || isRequested;
+}
+
+void GameManager::TakeFromServer(const String& path, const SavedEnvironment& known,
+                                 const SavedEnvironment::Variables& server, const VariableNames& names) {
+    FileUtils::CreateDirectory(path.TrimAfterLastSlash());
+    SavedEnvironment::Variables changes;
+    SavedEnvironment former;
+    {
+        const SavedEnvironment::Lock lock(path);
+        SavedEnvironment saved;
+        if (!saved.Load(path)) saved = known;
+        former = saved;
+        changes = saved.TakeFromServer(server, names);
+        if (!changes.IsEmpty()) saved.Save(path);
+    }
+    GamePlayer* user = m_game ? m_game->GetCurrentPlayer() : nullptr;
+    // Another one may be played by now.
+    if (!user || GetEnvironmentPath(user->GetEnvironmentName(), GetAccountID()) != path) return;
+    // What was played since the last save is newer.
+    const auto isNewer = [&](const auto& change) {
+        const AIVariable* played = user->GetEnvironment().Get(change.first);
+        return played && played->GetStatus() != kLoading &&
+               !AreSame(played, former.variables.Get(change.first));
+    };
+    for (uint32_t i = changes.GetCount(); i-- > 0;) {
+        if (isNewer(changes[i])) changes.RemoveAt(i);
+    }
+    user->SetEnvironmentVariables(changes);
+    for (const auto& [name, value] : changes) {
+        if (value.GetType() == AIVariable::kNil) user->RemoveEnvironmentVariable(name);
+    }
+}
+
+void GameManager::TakeEnvironment(const XMLNode& environment) {
+    GamePlayer* user = GetOwner(environment);
+    if (!user) return;
+    const String name = MessageBuilder::GetAttribute(environment, {"n", "name"});
+    const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
+    const bool isKept = hasServer && !name.IsEmpty() && user == m_game->GetCurrentPlayer();
+    if (!isKept || environment.GetChildCount() == 0)
+        MessageBuilder::GamePlayerEnvironmentLoad(environment, *user);
+    if (!isKept) return;
+    // It comes with a login, and may be older than what its server still lacks.
+    user->SetEnvironmentName(name);
+    SavedEnvironment saved;
+    ReadEnvironment(name, saved);
+    saved.GiveToUser(*user, {"*"});
+    TakeFromServer(GetEnvironmentPath(name, GetAccountID()), saved,
+                   MessageBuilder::ReadVariables(environment, true), {"*"});
 }
 
 }  // namespace Corvane::ClientCore

@@ -1,9 +1,13 @@
 #include "ClientCore/Game/SavedEnvironment.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 
+#include "ClientCore/Messaging/MessageBuilder.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -14,15 +18,15 @@ using namespace EngineCore;
 namespace {
 
 constexpr uint32_t kMagic = 'C' | 'V' << 8 | 'E' << 16 | 'N' << 24;
-constexpr uint32_t kVersion = 1;
+constexpr uint32_t kVersion = 2;
 /// Deflate makes no data shorter than this fraction.
 constexpr uint64_t kHighestRatio = 1040;
 
 /// Puts the content in place of the compressed file.
-bool Unpack(File& file) {
-    uint32_t magic, version, size;
+bool Unpack(File& file, uint32_t& version) {
+    uint32_t magic, size;
     file >> magic >> version >> size;
-    if (magic != kMagic || version != kVersion) return false;
+    if (magic != kMagic || version < 1 || version > kVersion) return false;
     Buffer content;
     const bool isPossible = size > 0 && size <= kHighestRatio * file.GetBytesLeft();
     if (!isPossible || !content.SetDataSize(size) || !file.ReadCompressedBuffer(content.GetData(), size))
@@ -44,27 +48,51 @@ String MoveUnreadableFile(const String& path) {
 
 }  // namespace
 
-void SetVariableStatus(GamePlayer& user, const char* pattern, VariableStatus status) {
+bool AreSame(const AIVariable* a, const AIVariable* b) {
+    const auto write = [](const AIVariable* variable) {
+        String xml;
+        MessageBuilder::AiVariableValueToXML(variable ? *variable : AIVariable(), {}, xml);
+        return xml;
+    };
+    return write(a) == write(b);
+}
+
+bool Fits(const String& name, const VariableNames& names) {
+    const auto fits = [&](const std::string& pattern) {
+        return pattern.find('*') != pattern.npos && name.Match(pattern.c_str());
+    };
+    return names.contains("*") || names.contains(name.GetText()) || std::ranges::any_of(names, fits);
+}
+
+void SetVariableStatus(GamePlayer& user, const VariableNames& names, VariableStatus status) {
     GamePlayer::Environment& variables = user.GetEnvironment();
     for (uint32_t i = 0; i < variables.GetCount(); ++i) {
         AIVariable& variable = variables.GetValueAt(i);
         const bool isEmpty = variable.GetType() == AIVariable::kNil;
-        if (variables.GetKeyAt(i).Match(pattern))
+        if (Fits(variables.GetKeyAt(i), names))
             variable.SetStatus(status == kReady && isEmpty ? kNone : status);
     }
 }
 
-void SetVariableStatus(GamePlayer& user, const std::set<std::string>& patterns, VariableStatus status) {
-    for (const std::string& pattern : patterns) SetVariableStatus(user, pattern.c_str(), status);
+SavedEnvironment::Lock::Lock(const String& path)
+    : m_folder(open(path.TrimAfterLastSlash().GetText(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+    flock(m_folder, LOCK_EX);
+}
+
+SavedEnvironment::Lock::~Lock() {
+    close(m_folder);
 }
 
 bool SavedEnvironment::Save(const String& path) const {
     File file;
     file.OpenForSave(path);
-    file << title << description << variables.GetCount();
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        file << variables.GetKeyAt(i);
-        variables.GetValueAt(i).Save(file);
+    GamePlayer::Environment all = variables;
+    for (const std::string& name : unsent) all.AddEmpty(name.c_str());
+    file << title << description << all.GetCount();
+    for (uint32_t i = 0; i < all.GetCount(); ++i) {
+        file << all.GetKeyAt(i);
+        all.GetValueAt(i).Save(file);
+        file << uint8_t(unsent.contains(all.GetKeyAt(i).GetText()));
     }
     Buffer content;
     content.Swap(file.GetStream());
@@ -87,24 +115,77 @@ bool SavedEnvironment::Load(const String& path) {
     // The user's file counts, even where a pack has one of the same name.
     file.GetStream().LoadFromFile(path.GetText());
 
-    if (!Unpack(file)) {
+    uint32_t version;
+    if (!Unpack(file, version)) {
         // What is cut off has been told.
         if (!file.HasOverrun())
             Log::WarningF(Log::kLoadSave, "File '%s' is no saved environment", path.GetText());
         return false;
     }
     SavedEnvironment loaded;
-    Array<std::pair<String, AIVariable>> variables;
+    Variables variables;
+    // Once there was a mark beside a file of which the server lacked something.
+    uint8_t isUnsent = version == 1 && FileUtils::FileExists(path + ".unsent");
     uint32_t count;
     for (file >> loaded.title >> loaded.description >> count; count > 0 && !file.HasOverrun(); --count) {
         if (variables.AddEmpty() == variables.kNone) return false;
-        file >> variables.GetLast().first;
-        variables.GetLast().second.Load(file);
+        auto& [name, value] = variables.GetLast();
+        file >> name;
+        value.Load(file);
+        if (version > 1) file >> isUnsent;
+        if (isUnsent) loaded.unsent.insert(name.GetText());
+        if (isUnsent && value.GetType() == AIVariable::kNil) variables.RemoveAt(variables.GetCount() - 1);
     }
     if (file.HasOverrun()) return false;
     loaded.variables.AddAll(variables);
     *this = std::move(loaded);
     return true;
+}
+
+void SavedEnvironment::GiveToUser(GamePlayer& user, const VariableNames& names) const {
+    Variables given;
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        if (Fits(variables.GetKeyAt(i), names)) given.Add({variables.GetKeyAt(i), variables.GetValueAt(i)});
+    }
+    user.SetEnvironmentVariables(given);
+}
+
+void SavedEnvironment::TakeFromUser(const GamePlayer::Environment& user, const VariableNames& names) {
+    Variables taken;
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        const String& name = variables.GetKeyAt(i);
+        if (!Fits(name, names))
+            taken.Add({name, variables.GetValueAt(i)});
+        else if (!user.Contains(name))
+            unsent.insert(name.GetText());
+    }
+    for (uint32_t i = 0; i < user.GetCount(); ++i) {
+        const String& name = user.GetKeyAt(i);
+        if (!Fits(name, names)) continue;
+        if (!AreSame(variables.Get(name), &user.GetValueAt(i))) unsent.insert(name.GetText());
+        taken.Add({name, user.GetValueAt(i)});
+    }
+    variables.RemoveAll(true);
+    variables.AddAll(taken);
+}
+
+SavedEnvironment::Variables SavedEnvironment::TakeFromServer(const Variables& server,
+                                                             const VariableNames& names) {
+    Variables changes;
+    for (const auto& [name, value] : server) {
+        const bool isOurs = !Fits(name, names) || unsent.contains(name.GetText());
+        if (isOurs || AreSame(variables.Get(name), &value)) continue;
+        variables.Remove(name);
+        if (value.GetType() != AIVariable::kNil) variables.Add(name, value);
+        changes.Add({name, value});
+    }
+    return changes;
+}
+
+void SavedEnvironment::Confirm(const SavedEnvironment& sent) {
+    for (const std::string& name : sent.unsent) {
+        if (AreSame(variables.Get(name.c_str()), sent.variables.Get(name.c_str()))) unsent.erase(name);
+    }
 }
 
 }  // namespace Corvane::ClientCore

@@ -104,19 +104,27 @@ String MessageBuilder::XMLToAiVariableValue(AIVariable* variable, const XMLNode*
     return GetAttribute(*node, {"n", "name"});
 }
 
+Array<std::pair<String, AIVariable>> MessageBuilder::ReadVariables(const XMLNode& node, bool withEmpty) {
+    Array<std::pair<String, AIVariable>> variables;
+    for (uint32_t i = 0; i < node.GetChildCount(); ++i) {
+        const XMLNode& child = *node.GetChild(i);
+        AIVariable value;
+        String name = XMLToAiVariableValue(&value, &child);
+        // Those of unknown types have no value that we could read.
+        const bool isEmpty = withEmpty && GetAttribute(child, {"t", "type"}) == "0";
+        if (isEmpty || value.GetType() != AIVariable::kNil)
+            variables.Add({std::move(name), std::move(value)});
+    }
+    return variables;
+}
+
 void MessageBuilder::GamePlayerEnvironmentLoad(const XMLNode& node, GamePlayer& user) {
     const String environment = GetAttribute(node, {"n", "name"});
     if (!environment.IsEmpty()) user.SetEnvironmentName(environment);
 
     // An environment without variables gets one, by which scripts see that it is there.
     if (node.GetChildCount() == 0) user.SetEnvironmentVariable("__Dummy__", AIVariable());
-    Array<std::pair<String, AIVariable>> variables;
-    for (uint32_t i = 0; i < node.GetChildCount(); ++i) {
-        AIVariable value;
-        String name = XMLToAiVariableValue(&value, node.GetChild(i));
-        if (value.GetType() != AIVariable::kNil) variables.Add({std::move(name), std::move(value)});
-    }
-    user.SetEnvironmentVariables(variables);
+    user.SetEnvironmentVariables(ReadVariables(node, false));
 }
 
 }  // namespace Corvane::ClientCore

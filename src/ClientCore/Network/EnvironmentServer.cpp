@@ -1,12 +1,11 @@
 #include "ClientCore/Network/EnvironmentServer.h"
 
-#include <algorithm>
-#include <sstream>
+#include <chrono>
+#include <thread>
 
 #include "ClientCore/Game/GameManager.h"
 #include "ClientCore/Messaging/MessageBuilder.h"
 #include "ClientCore/Network/NetworkManager.h"
-#include "EngineCore/LowLevel/Core/FileUtils.h"
 
 namespace Corvane::ClientCore {
 
@@ -14,25 +13,12 @@ using namespace EngineCore;
 
 namespace {
 
-String GetMark(const String& path) {
-    return path + ".unsent";
-}
-
-/// Each pattern ends with a zero.
-bool SetUnsent(const String& path, const EnvironmentServer::Patterns& patterns) {
-    Buffer text;
-    for (const std::string& pattern : patterns) text.AddData(uint32_t(pattern.size() + 1), pattern.c_str());
-    return patterns.empty() ? FileUtils::DeleteFile(GetMark(path))
-                            : FileUtils::SaveFileBuffer(GetMark(path), text);
-}
-
 /// Those that are being saved by now go on with that.
-void EndLoading(GamePlayer& user, const char* pattern) {
-    const GamePlayer::Environment& variables = user.GetEnvironment();
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        const String& name = variables.GetKeyAt(i);
-        if (variables.GetValueAt(i).GetStatus() == kLoading && name.Match(pattern))
-            SetVariableStatus(user, name.GetText(), kReady);
+void EndLoading(GamePlayer& user) {
+    GamePlayer::Environment& variables = user.GetEnvironment();
+    for (AIVariable& variable : variables.GetValues()) {
+        const bool isEmpty = variable.GetType() == AIVariable::kNil;
+        if (variable.GetStatus() == kLoading) variable.SetStatus(isEmpty ? kNone : kReady);
     }
 }
 
@@ -42,104 +28,161 @@ void EnvironmentServer::SetSession(const String& url, const String& cookie) {
     m_cookies[url.GetText()] = cookie;
 }
 
-GamePlayer* EnvironmentServer::GetUser(const String& path) const {
+EnvironmentServer::Subject EnvironmentServer::GetSubject(const String& name) const {
     const GameManager& manager = m_network.GetGameManager();
-    const Game* game = manager.GetGame();
-    return game && path.BeginsBy(manager.GetEnvironmentFolder()) ? game->GetCurrentPlayer() : nullptr;
+    const String& url = m_network.GetInfos().environmentURL;
+    const uint32_t account = manager.GetAccountID();
+    const auto cookie = m_cookies.find(url.GetText());
+    return {name, manager.GetEnvironmentPath(name, account), account, url,
+            cookie == m_cookies.end() ? String() : cookie->second};
 }
 
-void EnvironmentServer::Send(const RequestPtr& request) {
-    const auto cookie = m_cookies.find(m_network.GetInfos().environmentURL.GetText());
-    if (cookie != m_cookies.end()) request->SetCookie(cookie->second);
+GamePlayer* EnvironmentServer::GetUser(const Subject& subject) const {
+    const GameManager& manager = m_network.GetGameManager();
+    const Game* game = manager.GetGame();
+    return game && subject.path.BeginsBy(manager.GetEnvironmentFolder()) ? game->GetCurrentPlayer() : nullptr;
+}
+
+void EnvironmentServer::SetStatus(const Subject& subject, const VariableNames& names,
+                                  VariableStatus status) const {
+    if (GamePlayer* user = GetUser(subject)) SetVariableStatus(*user, names, status);
+}
+
+void EnvironmentServer::Send(const Subject& subject, const RequestPtr& request,
+                             HTTPRequest::Callback callback) {
+    request->SetCookie(subject.cookie);
     request->SetMaxSize(NetworkManager::kMaxAnswerSize);
+    request->SetLane(HTTPRequest::kEnvironments);
+    request->SetCallback(std::move(callback));
     m_network.GetHTTPClient()->Send(request);
 }
 
-EnvironmentServer::Patterns EnvironmentServer::GetUnsent(const String& path) {
-    if (!FileUtils::FileExists(GetMark(path)) || !FileUtils::FileExists(path)) return {};
-    Buffer text;
-    text.LoadFromFile(GetMark(path).GetText());
-    // An empty mark, as players once wrote it, stands for everything.
-    if (text.IsEmpty()) return {"*"};
-    Patterns patterns;
-    std::istringstream stream(std::string(reinterpret_cast<const char*>(text.GetData()), text.GetSize()));
-    for (std::string pattern; std::getline(stream, pattern, '\0');) patterns.insert(pattern);
-    return patterns;
-}
-
-bool EnvironmentServer::Write(const SavedEnvironment& environment, const Patterns& patterns,
-                              const String& path) {
-    // An older one must neither arrive behind it nor count as this one.
-    if (const auto save = m_saves.extract(path.GetText())) save.mapped()->Cancel();
-    const Patterns former = GetUnsent(path);
-    if (m_network.GetInfos().environmentURL.IsEmpty() && former.empty()) return environment.Save(path);
-    // The mark comes first: whatever happens in between, the newer file counts.
-    const bool isMarked = SetUnsent(path, patterns);
-    const bool isSaved = environment.Save(path);
-    if (!isSaved) SetUnsent(path, former);
-    return isSaved && isMarked;
-}
-
-void EnvironmentServer::Save(GamePlayer& user, const String& name, const GamePlayer::Environment& variables,
-                             const Patterns& patterns, const String& path) {
-    const NetworkInfos& infos = m_network.GetInfos();
-    if (infos.environmentURL.IsEmpty() || !infos.environmentMethod) return;
-    const uint32_t account = m_network.GetGameManager().GetAccountID();
-    GamePlayer::Environment missing;
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        const String& variable = variables.GetKeyAt(i);
-        const auto fits = [&](const std::string& pattern) { return variable.Match(pattern.c_str()); };
-        if (std::ranges::any_of(patterns, fits)) missing.Add(variable, variables.GetValueAt(i));
-    }
-    String xml;
-    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(account, name, missing, nullptr, xml);
-    const RequestPtr request = HTTPRequest::CreateDataPostRequest(infos.environmentURL);
-    request->AddPostValue("VE", xml);
-    SetVariableStatus(user, patterns, kSaving);
-    request->SetCallback([=, this](HTTPRequest& ended) {
-        m_saves.erase(path.GetText());
-        // Another game has other servers, and somebody else may have logged in meanwhile.
-        const bool isCurrent = GetUser(path) && account == m_network.GetGameManager().GetAccountID();
-        const bool isSaved =
-            ended.GetState() == HTTPRequest::kSucceeded && IsConfirmed(ended.GetBody(), isCurrent);
-        if (isSaved) SetUnsent(path, {});
-        if (GamePlayer* saver = GetUser(path)) SetVariableStatus(*saver, patterns, isSaved ? kReady : kNone);
-    });
-    m_saves[path.GetText()] = request;
-    Send(request);
-}
-
-bool EnvironmentServer::IsConfirmed(const Buffer& answer, bool isCurrent) {
-    String text(reinterpret_cast<const char*>(answer.GetData()), answer.GetSize());
+bool EnvironmentServer::Read(const Subject& subject, HTTPRequest& ended, Answer& environment) {
+    if (ended.GetState() != HTTPRequest::kSucceeded) return false;
+    const Buffer& body = ended.GetBody();
+    String text(reinterpret_cast<const char*>(body.GetData()), body.GetSize());
     if (!text.URLDecode().Contains("<")) return true;
-    if (!isCurrent) return NetworkManager::IsConfirmation(answer);
-    // Of the variables it can only tell what it was sent, and they may have changed since.
-    return m_network.ProcessXML(answer, "");
+    // Another game has other servers, and somebody else may have logged in meanwhile.
+    const bool isCurrent = GetUser(subject) && subject.account == m_network.GetGameManager().GetAccountID();
+    return m_network.ProcessXML(body, &environment, isCurrent);
 }
 
-bool EnvironmentServer::Load(GamePlayer& user, const String& name, const char* pattern) {
-    const GameManager& manager = m_network.GetGameManager();
-    const uint32_t account = manager.GetAccountID();
-    const String path = manager.GetEnvironmentPath(name, account);
-    const String& address = m_network.GetInfos().environmentURL;
-    if (address.IsEmpty() || !GetUnsent(path).empty()) return false;
-    const String url = address + (address.Contains("?") ? "&" : "?") + String().Format("i=%u&n=", account) +
-                       String(name).URLEncode();
-    const RequestPtr request = HTTPRequest::CreateGetRequest(url);
-    const std::string fittingNames = pattern ? pattern : "*";
-    // Scripts may wait for one that isn't there yet.
-    if (pattern && !String(pattern).Contains("*")) user.AddEnvironmentVariable(pattern);
-    SetVariableStatus(user, fittingNames.c_str(), kLoading);
-    request->SetCallback([=, this, &manager](HTTPRequest& ended) {
-        GamePlayer* loader = GetUser(path);
-        if (!loader) return;
-        EndLoading(*loader, fittingNames.c_str());
-        // Somebody else may have logged in meanwhile.
-        if (ended.GetState() == HTTPRequest::kSucceeded && account == manager.GetAccountID())
-            m_network.ProcessXML(ended.GetBody(), fittingNames.c_str());
+void EnvironmentServer::Save(const String& name, const SavedEnvironment& environment) {
+    const NetworkInfos& infos = m_network.GetInfos();
+    // An empty environment may be new to the server.
+    const bool isKnown = environment.unsent.empty() && !environment.variables.IsEmpty();
+    if (infos.environmentURL.IsEmpty() || !infos.environmentMethod || isKnown) return;
+    const Subject subject = GetSubject(name);
+    const auto begin = [=, this] { Begin(subject, environment); };
+    SetStatus(subject, environment.unsent, kSaving);
+    // Of two at a time the older one could arrive last. What it was to bring is still unsent.
+    const auto [save, isFirst] = m_saves.try_emplace(subject.path.GetText());
+    if (isFirst)
+        begin();
+    else
+        save->second = begin;
+}
+
+void EnvironmentServer::Begin(const Subject& subject, const SavedEnvironment& environment) {
+    SetStatus(subject, environment.unsent, kSaving);
+    Ask(subject, [=, this](HTTPRequest& ended) {
+        // One that knows no such environment yet says so by a failure, or isn't to be asked. Behind any other
+        // failure may be what another device has saved.
+        const uint32_t status = ended.GetResponse().status;
+        const bool isNothingThere = status == 404 || status == 405 || status == 410;
+        Answer answer;
+        if (!Read(subject, ended, answer) && !isNothingThere) return End(subject, environment, kNone);
+        SavedEnvironment newest = environment;
+        if (answer) {
+            newest.TakeFromServer(*answer, {"*"});
+            m_network.GetGameManager().TakeFromServer(subject.path, environment, *answer, {"*"});
+        }
+        Post(subject, newest);
     });
-    Send(request);
+}
+
+void EnvironmentServer::End(const Subject& subject, const SavedEnvironment& environment,
+                            VariableStatus status) {
+    SetStatus(subject, environment.unsent, status);
+    const auto save = m_saves.find(subject.path.GetText());
+    if (const auto next = std::exchange(save->second, nullptr))
+        next();
+    else
+        m_saves.erase(save);
+}
+
+void EnvironmentServer::Post(const Subject& subject, const SavedEnvironment& environment) {
+    GamePlayer::Environment variables = environment.variables;
+    // Those that are gone are empty.
+    for (const std::string& name : environment.unsent) variables.AddEmpty(name.c_str());
+    String xml;
+    MessageBuilder::BuildGamePlayerEnvironmentSave_XML(subject.account, subject.name, variables, nullptr,
+                                                       xml);
+    const RequestPtr request = HTTPRequest::CreateDataPostRequest(subject.url);
+    request->AddPostValue("VE", xml);
+    Send(subject, request, [=, this](HTTPRequest& ended) {
+        // Of the environment it can only tell what it was sent.
+        Answer ignored;
+        const bool isSaved = Read(subject, ended, ignored);
+        if (isSaved) {
+            const SavedEnvironment::Lock lock(subject.path);
+            SavedEnvironment saved;
+            if (saved.Load(subject.path)) {
+                saved.Confirm(environment);
+                saved.Save(subject.path);
+            }
+        }
+        End(subject, environment, isSaved ? kReady : kNone);
+    });
+}
+
+EnvironmentServer::RequestPtr EnvironmentServer::Ask(const Subject& subject, HTTPRequest::Callback callback) {
+    const String url = subject.url + (subject.url.Contains("?") ? "&" : "?") +
+                       String().Format("i=%u&n=", subject.account) + String(subject.name).URLEncode();
+    const RequestPtr request = HTTPRequest::CreateGetRequest(url);
+    Send(subject, request, std::move(callback));
+    return request;
+}
+
+bool EnvironmentServer::Load(const String& name, const VariableNames& names, const SavedEnvironment& known) {
+    if (m_network.GetInfos().environmentURL.IsEmpty()) return false;
+    const Subject subject = GetSubject(name);
+    if (GamePlayer* user = GetUser(subject)) {
+        // Scripts may wait for one that isn't there yet.
+        for (const std::string& variable : names)
+            if (variable.find('*') == variable.npos) user->AddEnvironmentVariable(variable.c_str());
+        SetVariableStatus(*user, names, kLoading);
+    }
+    const bool isOnItsWay =
+        m_load && subject.path == m_loadedSubject.path && subject.url == m_loadedSubject.url;
+    if (!isOnItsWay) m_loadedNames.clear();
+    m_loadedNames.insert(names.begin(), names.end());
+    if (isOnItsWay) return true;
+
+    // Nobody waits for another one any more.
+    if (m_load) m_load->Cancel();
+    m_loadedSubject = subject;
+    m_load = Ask(subject, [=, this](HTTPRequest& ended) {
+        m_load = nullptr;
+        Answer answer;
+        Read(subject, ended, answer);
+        if (answer) m_network.GetGameManager().TakeFromServer(subject.path, known, *answer, m_loadedNames);
+        GamePlayer* user = GetUser(subject);
+        if (!user) return;
+        // An environment without variables gets one, by which scripts see that it is there.
+        if (answer && answer->IsEmpty()) user->AddEnvironmentVariable("__Dummy__");
+        EndLoading(*user);
+    });
     return true;
+}
+
+void EnvironmentServer::Finish() {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    if (m_load) m_load->Cancel();
+    while (!m_saves.empty() && std::chrono::steady_clock::now() < end) {
+        m_network.GetHTTPClient()->RunOneFrame();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
 }
 
 }  // namespace Corvane::ClientCore

@@ -34,6 +34,7 @@ NetworkManager::NetworkManager(GameManager& gameManager)
 }
 
 NetworkManager::~NetworkManager() {
+    m_environmentServer.Finish();
     EngineServices::HostServices& services = EngineServices::GetInstance()->GetHostServices();
     services.networkAuthenticate = nullptr;
     services.networkDisconnect = nullptr;
@@ -107,22 +108,24 @@ void NetworkManager::Authenticate(const String& url, const String& login, const 
     SendLogin(request);
 }
 
-void NetworkManager::RequestEnvironment(const String& url) {
-    SendLogin(HTTPRequest::CreateGetRequest(url));
+void NetworkManager::RequestEnvironment(const String& url, const String& site) {
+    SendLogin(HTTPRequest::CreateGetRequest(url), site);
 }
 
-void NetworkManager::SendLogin(const std::shared_ptr<HTTPRequest>& request) {
+void NetworkManager::SendLogin(const std::shared_ptr<HTTPRequest>& request, const String& site) {
     if (m_login) m_login->Cancel();
     m_login = request;
     m_infos.status = m_status = NetworkInfos::kPending;
-    request->SetCallback([this](HTTPRequest& ended) {
+    request->SetCallback([this, site](HTTPRequest& ended) {
         m_login = nullptr;
+        const bool isAllowed = site.IsEmpty() || site == ended.GetResponse().site;
         const bool isKnown =
-            ended.GetState() == HTTPRequest::kSucceeded && ProcessXML(ended.GetBody(), nullptr);
+            ended.GetState() == HTTPRequest::kSucceeded && isAllowed && ProcessXML(ended.GetBody());
         if (m_status == NetworkInfos::kPending)
             m_status = isKnown ? NetworkInfos::kAvailable : NetworkInfos::kIdle;
     });
     request->SetMaxSize(kMaxAnswerSize);
+    request->SetLane(HTTPRequest::kLogins);
     m_httpClient.Send(request);
 }
 

@@ -38,8 +38,8 @@ public:
     void SetHTTPRootURL(const EngineCore::String& url);
     EngineCore::String BuildValidUrl(const EngineCore::String& url);
     /// Asks for a game's servers and for its user's environment. The kernel's network status is pending until
-    /// the answer has come.
-    void RequestEnvironment(const EngineCore::String& url);
+    /// the answer has come. Where only one site may give it, a redirect to another gives none.
+    void RequestEnvironment(const EngineCore::String& url, const EngineCore::String& site = {});
     /// For requests of one's own.
     HTTPClient* GetHTTPClient() { return &m_httpClient; }
 
@@ -56,12 +56,13 @@ public:
     void SetCurrentServer(uint32_t serverID, LinkState serverState, uint32_t sessionID,
                           LinkState sessionState);
 
-    /// Takes what a server has answered: game servers, other services, users, and players' environments, of
-    /// which only the variables that fit the pattern count, or all. False when it is no such answer, or
-    /// doesn't know the local user.
-    bool ProcessXML(const EngineCore::Buffer& answer, const char* pattern);
-    /// The same without taking anything.
-    static bool IsConfirmation(const EngineCore::Buffer& answer);
+    /// Takes what a server has answered: game servers, other services, users, and a player's environment.
+    /// False when it is no such answer, or doesn't know the local user.
+    ///
+    /// Whoever has asked for an environment gets its variables instead of the game. The rest doesn't count
+    /// when it is for somebody who plays no more.
+    bool ProcessXML(const EngineCore::Buffer& answer,
+                    std::optional<SavedEnvironment::Variables>* environment = nullptr, bool isCurrent = true);
 
     /// "host:port", or a host alone, which has the default port.
     static void BuildHostName(const EngineCore::String& address, EngineCore::String& host, uint16_t& port);
@@ -86,7 +87,7 @@ private:
     /// Leaves the current server, too.
     void ForgetServers();
     /// The network status is pending until the answer has come.
-    void SendLogin(const std::shared_ptr<HTTPRequest>& request);
+    void SendLogin(const std::shared_ptr<HTTPRequest>& request, const EngineCore::String& site = {});
 
     // What scripts have asked for.
 
@@ -98,7 +99,6 @@ private:
     void AddServers(const EngineCore::XMLNode& network);
     void AddGameServer(const EngineCore::XMLNode& node, const EngineCore::String& session);
     void AddUsers(const EngineCore::XMLNode& users);
-    void AddEnvironment(const EngineCore::XMLNode& environment, const char* pattern);
 
     static PeerService::Creator s_peerCreator;
 

@@ -66,20 +66,20 @@ bool KnowsLocalUser(const XMLNode& root) {
 
 }  // namespace
 
-bool NetworkManager::IsConfirmation(const Buffer& answer) {
-    XMLObject object;
-    const XMLNode* root = Parse(answer, object);
-    return root && KnowsLocalUser(*root);
-}
-
-bool NetworkManager::ProcessXML(const Buffer& answer, const char* pattern) {
+bool NetworkManager::ProcessXML(const Buffer& answer, std::optional<SavedEnvironment::Variables>* variables,
+                                bool isCurrent) {
     XMLObject object;
     const XMLNode* root = Parse(answer, object);
     if (!root) return false;
-    if (const XMLNode* network = GetChild(*root, "N", "Network")) AddServers(*network);
-    if (const XMLNode* users = GetChild(*root, "U", "Users")) AddUsers(*users);
+    const XMLNode* network = GetChild(*root, "N", "Network");
+    const XMLNode* users = GetChild(*root, "U", "Users");
     const XMLNode* environment = IsNamed(*root, {"VE"}) ? root : root->FirstChildElement("VE");
-    if (environment && (!pattern || *pattern)) AddEnvironment(*environment, pattern);
+    if (network && isCurrent) AddServers(*network);
+    if (users && isCurrent) AddUsers(*users);
+    if (environment && variables)
+        *variables = MessageBuilder::ReadVariables(*environment, true);
+    else if (environment)
+        m_gameManager.GetEnvironmentXML().GetDocument().AppendChild("Answer")->AppendChild(*environment);
     return KnowsLocalUser(*root);
 }
 
@@ -141,25 +141,6 @@ void NetworkManager::AddUsers(const XMLNode& users) {
             !m_infos.servers.IsEmpty() || !m_infos.environmentURL.IsEmpty() || !m_authenticationURL.IsEmpty();
         if (m_status == NetworkInfos::kIdle && hasServer) m_status = NetworkInfos::kAvailable;
     }
-}
-
-void NetworkManager::AddEnvironment(const XMLNode& environment, const char* pattern) {
-    GamePlayer* user = m_gameManager.GetOwner(environment);
-    XMLNode* copy = XMLNode::CreateNode("VE");
-    copy->AppendAttr("i", MessageBuilder::GetAttribute(environment, {"i", "userId"}).GetText());
-    // Whoever has asked for it knows its name, and may have gone on to another one.
-    if (!pattern) copy->AppendAttr("n", environment.Attribute(environment.GetAttr("n") ? "n" : "name"));
-    for (uint32_t i = 0; i < environment.GetChildCount(); ++i) {
-        const XMLNode& child = *environment.GetChild(i);
-        const String name = MessageBuilder::GetAttribute(child, {"n", "name"});
-        const AIVariable* variable = user ? user->GetEnvironment().Get(name) : nullptr;
-        // What is being saved is newer.
-        const bool isOld = variable && variable->GetStatus() == kSaving;
-        if (!isOld && (!pattern || name.Match(pattern))) copy->AppendChild(child);
-    }
-    // Without variables it would say that the environment is empty.
-    if (copy->GetChildCount() == 0 && environment.GetChildCount() > 0) return delete copy;
-    m_gameManager.GetEnvironmentXML().GetDocument().AppendChild("Answer")->AppendChild(copy);
 }
 
 }  // namespace Corvane::ClientCore

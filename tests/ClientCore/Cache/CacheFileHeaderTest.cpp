@@ -13,8 +13,10 @@ using namespace EngineCore;
 
 namespace {
 
+constexpr const char* kSite = "https://cdn.test:81";
+
 std::string Encode(const char* name, const char* url, const std::string& fields) {
-    const HTTPResponse response = {200, ("HTTP/1.1 200 OK\r\n" + fields + "\r\n").c_str()};
+    const HTTPResponse response = {200, ("HTTP/1.1 200 OK\r\n" + fields + "\r\n").c_str(), kSite};
     const Buffer header = CacheFileHeader(CacheFileHeader::GetSource(name, url), response).Encode();
     return {reinterpret_cast<const char*>(header.GetData()), header.GetSize()};
 }
@@ -47,6 +49,7 @@ TEST(CacheFileHeaderTest, TellsWhereAFileCameFrom) {
         EXPECT_EQ(header.kind, CacheFileHeader::kWebFile) << file.name;
         EXPECT_EQ(header.size, head.size());
         EXPECT_EQ(header.source, CacheFileHeader::GetSource(file.name, file.url));
+        EXPECT_EQ(header.site, kSite);
         EXPECT_TRUE(header.HasName(file.name));
         EXPECT_FALSE(header.HasName("other"));
         EXPECT_EQ(header.eTag, file.tag);

@@ -281,6 +281,32 @@ TEST_F(OnlineClientTest, WaitsForDownloads) {
     EXPECT_EQ(m_client->GetGame()->GetCurrentPlayer()->GetEnvironmentName(), "Configured");
 }
 
+TEST_F(OnlineClientTest, ASitesGamesSaveWhereThatSiteSays) {
+    m_folder.Write("config.xml",
+                   "<c><N><ES u=\"http://saves.test/\"/></N><VE i=\"0\" n=\"Configured\"/></c>");
+    const auto getURL = [&] { return m_client->GetGame()->GetCurrentPlayerEnvironmentURL(); };
+    for (const char* configHost : {"localhost", "127.0.0.1"}) {
+        m_client->LoadPack(m_server.GetURL("/First.qmk", "localhost").c_str(), "", "");
+        EXPECT_TRUE(RunUntil([&] { return GetGameName() == "First"; }));
+        m_client->GetGame()->SetCurrentPlayerEnvironmentURL("http://127.0.0.1:1/");
+        Launch(m_server.GetURL("/Second.qmk"), m_server.GetURL("/config.xml", configHost));
+        EXPECT_TRUE(RunUntil([&] { return m_client->GetState() == ClientEngine::kRunning; }));
+        EXPECT_EQ(getURL(), configHost == std::string("localhost") ? "" : "http://saves.test/");
+    }
+    // Among its own games a site may pass it on.
+    Launch(m_server.GetURL("/First.qmk"));
+    EXPECT_TRUE(RunUntil([&] { return GetGameName() == "First"; }));
+    EXPECT_EQ(getURL(), "http://saves.test/");
+
+    // A redirect doesn't make a game another site's.
+    const WebServer door([&](const WebServer::Request&) {
+        return WebServer::Answer("302 Found", "", "Location: " + m_server.GetURL("/Second.qmk") + "\r\n");
+    });
+    m_client->LoadPack(door.GetURL("/Games/a.qmk").c_str(), "", "");
+    EXPECT_TRUE(RunUntil([&] { return GetGameName() == "Second"; }));
+    EXPECT_EQ(m_client->GetGame()->GetPackDirectory(), m_server.GetURL("/Games/").c_str());
+}
+
 TEST_F(OnlineClientTest, TellsWhyAPackDoesNotCome) {
     m_folder.Write("login.qmk", "<html>Log in first</html>");
     const struct {

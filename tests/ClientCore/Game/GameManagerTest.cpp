@@ -1,9 +1,14 @@
 #include "ClientCore/Game/GameManager.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
+#include <thread>
 
 #include "ClientCore/Game/SavedEnvironment.h"
 #include "tests/Support/AITest.h"
@@ -215,8 +220,28 @@ TEST_F(GameManagerTest, AnEnvironmentBelongsToItsAccount) {
     EXPECT_EQ(play(12, 2), "lives=3 score=1 ");
     EXPECT_EQ(play(13, 3), "lives=3 score=1 ");
     EXPECT_EQ(play(12, 4), "lives=3 score=2 ");
-    EXPECT_EQ(play(0, 5), "lives=3 score=1 ");
-    EXPECT_EQ(play(13, 6), "lives=3 score=3 ");
+    // Without a network nobody can log in, and the last one plays on.
+    EXPECT_EQ(play(0, 5), "lives=3 score=4 ");
+    m_game->SetCurrentPlayerEnvironmentURL("");
+    EXPECT_EQ(play(0, 6), "lives=3 score=5 ");
+    m_game->SetCurrentPlayerEnvironmentURL("http://127.0.0.1:1/");
+    EXPECT_EQ(play(13, 7), "lives=3 score=3 ");
+    EXPECT_EQ(play(12, 8), "lives=3 score=6 ");
+}
+
+TEST_F(GameManagerTest, PlayersOfOneFolderWaitForEachOther) {
+    EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
+    const int folder = open((m_folder / "Saves/Test").c_str(), O_RDONLY);
+    ASSERT_EQ(flock(folder, LOCK_EX), 0);
+    std::atomic<bool> hasEnded = false;
+    std::thread other([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        hasEnded = true;
+        close(folder);
+    });
+    EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
+    EXPECT_TRUE(hasEnded);
+    other.join();
 }
 
 TEST_F(GameManagerTest, WritesSingleVariablesOnceAFrame) {
@@ -254,8 +279,9 @@ TEST_F(GameManagerTest, KeepsEnvironmentsThatItCannotRead) {
     SetNumber("lives", 3);
     for (const char* kept : {"Saves/Test/One.qms.old", "Saves/Test/One.qms.old2"}) {
         m_folder.Write("Saves/Test/One.qms", kept);
-        EXPECT_FALSE(m_manager.SaveEnvironment(&GetUser(), "One", "lives"));
+        m_manager.SaveEnvironment(&GetUser(), "One", "lives");
         m_manager.WriteEnvironments();
+        EXPECT_EQ(GetUser().GetEnvironment().Get("lives")->GetStatus(), kNone);
         EXPECT_EQ(m_folder.Read("Saves/Test/One.qms"), kept);
         EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
         EXPECT_EQ(m_folder.Read(kept), kept);
@@ -286,6 +312,30 @@ TEST_F(GameManagerTest, WhatCannotBeWrittenLeavesTheOldFile) {
             EXPECT_EQ(std::distance(files, {}), 1);
         }
     }
+}
+
+TEST_F(GameManagerTest, ReadsWhatEarlierPlayersHaveSaved) {
+    File file;
+    Buffer content;
+    AIVariable lives;
+    lives.SetNumberValue(3);
+    const String path = m_folder.Write("Saves/Test/One.qms", "").c_str();
+    file.OpenForSave(path);
+    file << "Easy"
+         << "" << uint32_t(1) << "lives";
+    lives.Save(file);
+    content.Swap(file.GetStream());
+    file << uint8_t('C') << uint8_t('V') << uint8_t('E') << uint8_t('N') << uint32_t(1) << content.GetSize();
+    file.WriteCompressedBuffer(content.GetData(), content.GetSize());
+    ASSERT_TRUE(file.Close());
+    EXPECT_TRUE(m_manager.LoadEnvironment(&GetUser(), "One"));
+    EXPECT_EQ(GetNumbers(), "lives=3 ");
+
+    SavedEnvironment saved;
+    EXPECT_TRUE(saved.Load(path) && saved.unsent.empty());
+    m_folder.Write("Saves/Test/One.qms.unsent", "*");
+    EXPECT_TRUE(saved.Load(path));
+    EXPECT_EQ(saved.unsent, VariableNames{"lives"});
 }
 
 TEST_F(GameManagerTest, RemovesWhatKilledPlayersHaveLeft) {

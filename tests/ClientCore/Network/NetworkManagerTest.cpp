@@ -82,7 +82,7 @@ protected:
     bool ProcessXML(const std::string& text) {
         Buffer answer;
         answer.AddData(uint32_t(text.size()), text.data());
-        const bool isKnown = m_network->ProcessXML(answer, nullptr);
+        const bool isKnown = m_network->ProcessXML(answer);
         m_gameManager.RunOneFrame();
         return isKnown;
     }
@@ -283,7 +283,8 @@ TEST_F(NetworkManagerTest, KeepsEnvironmentsOnTheirServer) {
         if (request.Begins("POST ")) stored = String(request.body.c_str()).URLDecode().GetText();
         if (request.Begins("POST ")) return WebServer::Answer("200 OK", "");
         question = request.head.substr(0, request.head.find(" HTTP"));
-        return WebServer::Answer("200 OK", stored.substr(3));
+        return stored.empty() ? WebServer::Answer("404 No", "")
+                              : WebServer::Answer("200 OK", stored.substr(3));
     });
     m_game->SetCurrentPlayerEnvironmentURL(server.GetURL("/e").c_str());
     m_game->SetCurrentPlayerEnvironmentMethod(1);
@@ -330,31 +331,92 @@ TEST_F(NetworkManagerTest, KeepsEnvironmentsOnTheirServer) {
         const std::lock_guard lock(mutex);
         isBroken = false;
     }
-    set("", 5);
+    set("", 0);
     EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("My game"));
-    RunFrame();
+    EXPECT_TRUE(hasStatus("text", 0));
     EXPECT_EQ(get("text")->GetStringValue(), "new");
+    set("new", 5);
     m_game->SaveCurrentPlayerEnvironmentVariable("score");
     EXPECT_TRUE(hasStatus("score", 0));
     EXPECT_NE(stored.find(">new<"), std::string::npos);
     EXPECT_NE(stored.find(">5.000000<"), std::string::npos);
-    EXPECT_EQ(stored.find("lives"), std::string::npos) << "Another device may have saved more of them.";
+    EXPECT_NE(stored.find("lives"), std::string::npos) << "The server may keep only what came last.";
 
-    // The second save replaces the first on its way; both variables learn how it ends.
+    // Two that are on their way at a time; both variables learn how it ends.
+    set("newer", 6);
     m_game->SaveCurrentPlayerEnvironmentVariable("text");
     m_gameManager.WriteEnvironments();
     m_game->SaveCurrentPlayerEnvironmentVariable("score");
     m_gameManager.WriteEnvironments();
     EXPECT_TRUE(hasStatus("score", 0));
     EXPECT_EQ(get("text")->GetStatus(), 0);
+    EXPECT_NE(stored.find(">newer<"), std::string::npos);
 
     // What is saved while an answer is on its way is newer.
     m_game->LoadCurrentPlayerEnvironment("My game");
-    set("newer", 6);
+    set("newest", 6);
     m_game->SaveCurrentPlayerEnvironmentVariable("text");
     EXPECT_TRUE(hasStatus("text", 0) && hasStatus("score", 0));
-    EXPECT_STREQ(get("text")->GetStringValue().GetText(), "newer");
-    EXPECT_EQ(get("score")->GetNumberValue(), 5);
+    EXPECT_STREQ(get("text")->GetStringValue().GetText(), "newest");
+}
+
+TEST_F(NetworkManagerTest, DevicesKeepEachOthersProgress) {
+    std::mutex mutex;
+    std::string stored;
+    WebServer server([&](const WebServer::Request& request) {
+        const std::lock_guard lock(mutex);
+        // Nobody waits for a download.
+        if (request.Begins("GET /file ")) return std::string("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n1");
+        if (request.Begins("POST ")) stored = String(request.body.c_str()).URLDecode().GetText();
+        return WebServer::Answer("200 OK", stored.empty() ? "" : stored.substr(3));
+    });
+    const auto has = [&](const char* text) {
+        const std::lock_guard lock(mutex);
+        return stored.find(text) != stored.npos;
+    };
+    // As another device does.
+    const auto replace = [&](const std::string& text, const char* other) {
+        const std::lock_guard lock(mutex);
+        stored.replace(stored.find(text), text.size(), other);
+    };
+    const auto get = [&](const char* name) { return GetUser().AddEnvironmentVariable(name); };
+    const auto save = [&](const char* name, float number) {
+        get(name)->SetNumberValue(number);
+        EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+        EXPECT_TRUE(RunUntil([&] { return get(name)->GetStatus() == kReady; }));
+    };
+    m_network->GetHTTPClient()->Send(HTTPRequest::CreateGetRequest(server.GetURL("/file").c_str()));
+    m_game->SetCurrentPlayerEnvironmentURL(server.GetURL("/e").c_str());
+    m_game->SetCurrentPlayerEnvironmentMethod(1);
+    GetUser().SetEnvironmentName("One");
+    get("gold")->SetNumberValue(10);
+    save("wood", 1);
+    replace(">10.0", ">500.0");
+    save("wood", 2);
+    EXPECT_TRUE(has(">500.0") && has(">2.0"));
+    EXPECT_EQ(get("gold")->GetNumberValue(), 500);
+
+    // What is gone doesn't come back.
+    GetUser().RemoveEnvironmentVariable("wood");
+    save("gold", 600);
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_TRUE(RunUntil([&] { return get("gold")->GetStatus() == kReady; }));
+    EXPECT_FALSE(GetUser().GetEnvironment().Contains("wood"));
+
+    // An answer is for the environment that was asked for.
+    replace(">600.0", ">700.0");
+    m_game->LoadCurrentPlayerEnvironment("One");
+    GetUser().SetEnvironmentName("Two");
+    EXPECT_TRUE(RunUntil([&] { return get("gold")->GetStatus() == kReady; }));
+    EXPECT_EQ(get("gold")->GetNumberValue(), 600);
+    m_game->LoadCurrentPlayerEnvironment("One");
+    EXPECT_EQ(get("gold")->GetNumberValue(), 700);
+
+    // Whoever saves and quits has saved.
+    get("gold")->SetNumberValue(800);
+    m_game->SaveCurrentPlayerEnvironment();
+    m_network.reset();
+    EXPECT_TRUE(has(">800.0"));
 }
 
 TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
@@ -460,7 +522,7 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
     m_game->SaveCurrentPlayerEnvironmentVariable("score");
     Kernel::GetInstance()->NetworkDisconnect();
     EXPECT_TRUE(hasStatus(kReady));
-    EXPECT_EQ(load(), 1);
+    EXPECT_EQ(load(), 8);
     // On another device.
     std::filesystem::remove_all(m_folder / "Saves");
     ASSERT_TRUE(login("12"));
@@ -477,26 +539,13 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
     Kernel::GetInstance()->NetworkDisconnect();
     m_game->SetPackPath("https://games.test/a.qmk");
     m_game->SetInstalled(false);
-    const std::string mark = m_folder / "Saves/Test/_13/One.qms.unsent";
-    EXPECT_TRUE(std::filesystem::exists(mark));
-    EXPECT_TRUE(RunUntil([&] { return !std::filesystem::exists(mark); }));
+    const auto isSent = [&] {
+        SavedEnvironment environment;
+        return environment.Load((m_folder / "Saves/Test/_13/One.qms").c_str()) && environment.unsent.empty();
+    };
+    EXPECT_FALSE(isSent());
+    EXPECT_TRUE(RunUntil(isSent));
     EXPECT_EQ(GetInfos().environmentURL, "");
-    m_game->SetInstalled(true);
-    {
-        const std::lock_guard lock(mutex);
-        page = "";
-    }
-    ASSERT_TRUE(login("13"));
-
-    // A file whose mark can't be written is there, but not safe from the server's.
-    std::filesystem::create_directories(m_folder / "Saves/Test/_13/One.qms.unsent");
-    EXPECT_FALSE(save(9));
-    EXPECT_TRUE(std::filesystem::exists(m_folder / "Saves/Test/_13/One.qms"));
-    // Without a new file there is nothing to mark.
-    std::filesystem::remove_all(m_folder / "Saves");
-    m_folder.Write("Saves/Test/_13/One.qms/x", "");
-    EXPECT_FALSE(save(9));
-    EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves/Test/_13/One.qms.unsent"));
 }
 
 TEST_F(NetworkManagerTest, ReadsEnvironmentsOfOtherWriters) {

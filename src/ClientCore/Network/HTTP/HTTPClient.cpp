@@ -41,6 +41,13 @@ bool HTTPClient::IsWebAddress(const String& url) {
     return beginsBy("http://", 7) || beginsBy("https://", 8);
 }
 
+String HTTPClient::GetSite(const String& url) {
+    if (!url.Contains("://")) return url;
+    const String address = GetPublicPart(url);
+    const int path = address.FindFirst("/", uint32_t(address.FindFirst("://")) + 3);
+    return String(path < 0 ? address : address.Left(uint32_t(path))).ToLower();
+}
+
 String HTTPClient::GetPublicPart(const String& url) {
     const int query = url.FindFirstOf("?#");
     String result = query < 0 ? url : url.Left(uint32_t(query));
@@ -128,12 +135,16 @@ void HTTPClient::StopTransfers() {
 }
 
 void HTTPClient::StartTransfers() {
-    for (auto next = m_waiting.begin(); next != m_waiting.end() && m_running.size() < m_maxChannels;) {
+    for (auto next = m_waiting.begin(); next != m_waiting.end();) {
         const auto transfer = next++;
         const HTTPRequest& request = *(*transfer)->GetRequest();
+        const auto isAhead = [&](const auto& running) {
+            return running->GetRequest()->m_lane == request.m_lane;
+        };
+        const uint32_t room = request.m_lane == HTTPRequest::kDownloads ? m_maxChannels.load() : 1;
         if (request.m_cancelled) {
             End(m_waiting, transfer);
-        } else if (!request.m_paused) {
+        } else if (!request.m_paused && std::ranges::count_if(m_running, isAhead) < room) {
             m_running.splice(m_running.end(), m_waiting, transfer);
             Start(transfer);
         }

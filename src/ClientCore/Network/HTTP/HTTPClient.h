@@ -28,12 +28,12 @@ public:
     HTTPClient& operator=(const HTTPClient&) = delete;
     ~HTTPClient() override;
 
-    /// Requests begin in the order in which they are sent.
+    /// The requests of a lane begin in the order in which they are sent.
     void Send(const RequestPtr& request);
     /// Calls the callbacks of those that have ended.
     void RunOneFrame();
 
-    /// How many requests run at a time: 1 to 8.
+    /// How many downloads run at a time: 1 to 8.
     void SetMaxChannels(uint32_t count);
     /// Whether servers may know their visitor again, in requests sent from now on.
     void SetUsesCookies(bool usesCookies) { m_usesCookies = usesCookies; }
@@ -47,6 +47,9 @@ public:
     static bool IsWebAddress(const EngineCore::String& url);
     /// An address without what may be secret: a password before the host, a key behind the path.
     static EngineCore::String GetPublicPart(const EngineCore::String& url);
+    /// The beginning of an address that all files of its server share, without a '/' behind it. Any other
+    /// path is its own.
+    static EngineCore::String GetSite(const EngineCore::String& url);
 
 private:
     friend class HTTPRequest;

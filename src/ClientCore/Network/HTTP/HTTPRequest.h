@@ -24,6 +24,12 @@ public:
         kFailed,
         kCancelled,
     };
+    /// A request only waits for those before it in its lane. Downloads go some at a time, others one by one.
+    enum Lane : uint8_t {
+        kDownloads,
+        kLogins,
+        kEnvironments,
+    };
     /// Hears in the client's frame that the request has succeeded or failed.
     using Callback = std::function<void(HTTPRequest& request)>;
 
@@ -47,6 +53,7 @@ public:
     /// What the server is to know its visitor by: pairs "name=value", separated by ";". Servers' own cookies
     /// are kept without it.
     void SetCookie(const EngineCore::String& cookie) { m_cookie = cookie; }
+    void SetLane(Lane lane) { m_lane = lane; }
     /// A larger body makes the request fail.
     void SetMaxSize(uint32_t size) { m_maxSize = size; }
     /// Takes the body; without one it is kept in memory.
@@ -105,6 +112,7 @@ private:
     std::vector<EngineCore::String> m_fields;
     EngineCore::String m_cookie;
     EngineCore::String m_validator;
+    Lane m_lane = kDownloads;
     uint32_t m_maxSize = UINT32_MAX;
     std::shared_ptr<HTTPConsumer> m_consumer;
     Callback m_callback;

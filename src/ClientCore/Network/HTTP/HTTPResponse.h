@@ -10,6 +10,8 @@ struct HTTPResponse {
     uint32_t status = 0;
     /// All lines before the body.
     EngineCore::String head;
+    /// Who has answered, behind all redirects; see `HTTPClient::GetSite`.
+    EngineCore::String site;
 
     /// A field's value, whatever the case of its name: `GetField("ETag")`. Empty when there is none.
     EngineCore::String GetField(const char* name) const;

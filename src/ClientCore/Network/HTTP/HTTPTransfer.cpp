@@ -6,6 +6,8 @@
 #include <string_view>
 #include <utility>
 
+#include "ClientCore/Network/HTTP/HTTPClient.h"
+
 namespace Corvane::ClientCore {
 
 using namespace EngineCore;
@@ -279,9 +281,21 @@ bool HTTPTransfer::FindOffset(uint32_t& offset) const {
     return count >= 2 && offset == asked && (count == 2 || last + 1 == size);
 }
 
+String HTTPTransfer::FindSite() const {
+    const String asked = HTTPClient::GetSite(m_request->m_url);
+    long redirectCount = 0;
+    const char* address = nullptr;
+    m_curl->easy_getinfo(m_handle, CURLINFO_REDIRECT_COUNT, &redirectCount);
+    m_curl->easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &address);
+    const String site = redirectCount > 0 ? HTTPClient::GetSite(address) : asked;
+    // Many servers send their visitors on to themselves, for the sake of encryption.
+    return site == String(asked).Replace("http://", "https://") ? asked : site;
+}
+
 bool HTTPTransfer::BeginBody() {
     HTTPRequest& request = *m_request;
-    const HTTPResponse& response = request.m_response;
+    HTTPResponse& response = request.m_response;
+    response.site = FindSite();
     uint32_t offset;
     if (!FindOffset(offset)) return Fail("The server gives another part of the file");
     curl_off_t size = -1;

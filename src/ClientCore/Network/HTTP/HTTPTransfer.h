@@ -40,6 +40,7 @@ private:
     void SetCookies(CURLSH* cookies);
 
     bool HasSucceeded() const;
+    EngineCore::String FindSite() const;
     /// Whether the body may come, or a part of it.
     bool BeginBody();
     /// Where the server's part of the body begins. False when it isn't the rest that was asked for.

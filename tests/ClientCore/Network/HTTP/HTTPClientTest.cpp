@@ -191,7 +191,10 @@ TEST_F(HTTPClientTest, FollowsRedirectsWithPostAndKeepsCookiesApart) {
     login->AddPostValue("a", "b");
     login->SetCookie("session=x; mode=y");
     EXPECT_EQ(Run(login), "POST");
-    Get(m_server->GetURL("/away", "localhost"));
+    EXPECT_EQ(login->GetResponse().site, m_server->GetURL("", "localhost").c_str());
+    const RequestPtr away = HTTPRequest::CreateGetRequest(m_server->GetURL("/away", "localhost").c_str());
+    EXPECT_EQ(Run(away), "GET");
+    EXPECT_EQ(away->GetResponse().site, m_server->GetURL("").c_str());
 
     const std::vector<WebServer::Request> received = TakeReceived();
     ASSERT_EQ(received.size(), 4u);
