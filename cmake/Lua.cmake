@@ -95,6 +95,16 @@ function(corvane_prepare_lua)
         }
         lua_Number step = nvalue(ra+2);")
     corvane_edit("${source}/lvm.c" "setnvalue(ra, idx);  /* update internal index... */" "")
+    # What Lua 5.0 compiles differently has instructions of its own, see Lua50Chunk.cpp.
+    corvane_edit("${source}/lopcodes.h" "} OpCode;"
+        ", OP_FORLOOP50, OP_TFORLOOP50, OP_SETLIST50, OP_SETLISTO50 } OpCode;")
+    corvane_edit("${source}/lopcodes.h" "OP_VARARG) + 1" "OP_SETLISTO50) + 1")
+    corvane_edit("${source}/lopcodes.c" "/* OP_VARARG */" ",
+  opmode(0, 1, OpArgR, OpArgN, iAsBx), opmode(1, 0, OpArgN, OpArgU, iABC),
+  opmode(0, 0, OpArgU, OpArgN, iABx), opmode(0, 0, OpArgU, OpArgN, iABx)")
+    corvane_edit("${source}/lvm.c" "      case OP_VARARG: {" "#include \"lvm_lua50.h\"\n      case OP_VARARG: {")
+    corvane_edit("${source}/ldebug.c" "    case OP_CALL:\n    case OP_TAILCALL:\n    case OP_RETURN:\n"
+        "    case OP_SETLISTO50: return 1;\n    case OP_CALL:\n    case OP_TAILCALL:\n    case OP_RETURN:\n")
     # Lists with written numbers keep their order, as in Lua 5.0: the hash part has room for named fields only.
     corvane_edit("${source}/lparser.c" "    checkname(ls, &key);\n  }" "    checkname(ls, &key);\n    cc->nh++;\n  }")
     corvane_edit("${source}/lparser.c" "    yindex(ls, &key);\n  cc->nh++;" "    yindex(ls, &key);")
@@ -138,6 +148,7 @@ add_library(corvane_lua STATIC ${luaLibrarySources}
     src/EngineCore/External/LUA/Lua50.c src/EngineCore/External/LUA/ldebug_corvane.c
     src/EngineCore/External/LUA/lstrlib_corvane.c)
 target_include_directories(corvane_lua SYSTEM PUBLIC "${luaSource}")
+target_include_directories(corvane_lua PRIVATE src/EngineCore/External/LUA)
 # Its checks rely on integers that wrap around: `unpack` would write past the stack otherwise. The interpreter itself
 # doesn't, and is faster without.
 target_compile_options(corvane_lua PRIVATE -w -fwrapv)

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/External/LUA/Lua50Chunk.h"
 
 extern "C" {
 #include <lundump.h>
@@ -92,6 +93,23 @@ private:
 bool IsIntactLuaChunk(const void* data, size_t size) {
     ChunkReader reader(data, size);
     return reader.SkipHeader() && reader.SkipFunction() && reader.IsAtEnd();
+}
+
+bool LoadLuaChunk(lua_State* lua, const void* data, size_t size, const char* name) {
+    constexpr int kDamaged = -1;
+    int status = kDamaged;
+    {
+        std::string translated;
+        if (TranslateLua50Chunk(data, size, translated)) {
+            data = translated.data();
+            size = translated.size();
+        }
+        if (IsIntactLuaChunk(data, size))
+            status = luaL_loadbuffer(lua, static_cast<const char*>(data), size, name);
+    }
+    // Lua leaves this function at once when there is no memory for the message.
+    if (status == kDamaged) lua_pushfstring(lua, "%s is damaged", name);
+    return status == 0;
 }
 
 }  // namespace Corvane::EngineCore

@@ -75,7 +75,7 @@ static int TakesWhatIsThere(Instruction open, Instruction next) {
 
 static int IsSound(const Proto* f, int pc) {
     const Instruction i = f->code[pc];
-    const int b = GETARG_B(i), c = GETARG_C(i);
+    const int a = GETARG_A(i), b = GETARG_B(i), c = GETARG_C(i);
     switch (GET_OPCODE(i)) {
         case OP_LOADBOOL:
             // Everything but 0 skips an instruction; Lua has checked the place behind it for 1 only.
@@ -89,6 +89,13 @@ static int IsSound(const Proto* f, int pc) {
             return b != 0 || TakesWhatIsThere(i, f->code[pc + 1]);
         case OP_TAILCALL:
             return c == 0 && TakesWhatIsThere(i, f->code[pc + 1]);
+        case OP_FORLOOP50:
+            return a + 2 < f->maxstacksize;
+        case OP_TFORLOOP50:
+            // The call has room for its function with two arguments, and for its results.
+            return c > 0 && a + 2 + c + (c > 3 ? c : 3) <= f->maxstacksize;
+        case OP_SETLIST50:
+            return a + GETARG_Bx(i) % 32 + 1 < f->maxstacksize;
         default:
             return 1;
     }

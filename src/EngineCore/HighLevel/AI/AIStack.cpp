@@ -55,8 +55,7 @@ bool LoadChunk(lua_State* lua, const Script* script) {
     const Buffer& code = script->GetByteCode();
     const String& text = script->GetText();
     if (code.GetSize() == 0) return luaL_loadbuffer(lua, text.GetText(), text.GetLength(), nullptr) == 0;
-    const char* data = reinterpret_cast<const char*>(code.GetData());
-    return IsIntactLuaChunk(data, code.GetSize()) && luaL_loadbuffer(lua, data, code.GetSize(), nullptr) == 0;
+    return LoadLuaChunk(lua, code.GetData(), code.GetSize(), nullptr);
 }
 
 }  // namespace

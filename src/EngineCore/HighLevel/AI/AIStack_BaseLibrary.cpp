@@ -36,11 +36,8 @@ bool PushFileFunction(lua_State* lua) {
     }
     const char* code = reinterpret_cast<const char*>(file.GetStream().GetData());
     const bool isCompiled = file.GetSize() > 0 && code[0] == LUA_SIGNATURE[0];
-    if (isCompiled && !IsIntactLuaChunk(code, file.GetSize())) {
-        lua_pushfstring(lua, "%s is damaged", name);
-        return false;
-    }
-    return luaL_loadbuffer(lua, code, file.GetSize(), name) == 0;
+    return isCompiled ? LoadLuaChunk(lua, code, file.GetSize(), name)
+                      : luaL_loadbuffer(lua, code, file.GetSize(), name) == 0;
 }
 
 int LoadFile(lua_State* lua) {

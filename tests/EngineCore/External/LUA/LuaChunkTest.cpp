@@ -3,10 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <fstream>
+#include <iterator>
 #include <string>
+#include <utility>
 
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/External/LUA/Lua50Chunk.h"
 
 extern "C" {
 #include <lobject.h>
@@ -66,6 +70,12 @@ std::string Compile(const char* text) {
     return code;
 }
 
+/// What Lua 5.0 has made of Lua50.lua.
+std::string ReadLua50Chunk(const char* name) {
+    std::ifstream file(std::string(CORVANE_TEST_DATA "/Scripts/") + name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
 void StopLongRun(lua_State* lua, lua_Debug*) {
     luaL_error(lua, "too long");
 }
@@ -76,7 +86,7 @@ bool Execute(const std::string& code) {
     lua_cpcall(lua, luaopen_base, nullptr);
     lua_settop(lua, 0);
     lua_sethook(lua, StopLongRun, LUA_MASKCOUNT, 2000);
-    const bool loaded = luaL_loadbuffer(lua, code.data(), code.size(), "=chunk") == 0;
+    const bool loaded = LoadLuaChunk(lua, code.data(), code.size(), "=chunk");
     if (loaded) {
         lua_pcall(lua, 0, LUA_MULTRET, 0);
         for (const char* name : {"add", "old", "new", "tail", "lists", "logic", "closures"}) {
@@ -108,15 +118,16 @@ TEST(LuaChunkTest, TakesWhatLuaWritesAndNothingElse) {
 }
 
 TEST(LuaChunkTest, DamagedCodeIsRefusedOrHarmless) {
-    const std::string code = Compile(kScript);
-    uint32_t loaded = 0;
-    for (size_t bit = 0; bit < code.size() * 8; bit += 3) {
-        std::string damaged = code;
-        damaged[bit / 8] ^= char(1 << bit % 8);
-        if (IsIntactLuaChunk(damaged.data(), damaged.size())) loaded += Execute(damaged);
+    for (const auto& [code, step] : {std::pair(Compile(kScript), 3), {ReadLua50Chunk("Lua50.lub"), 11}}) {
+        uint32_t loaded = 0;
+        for (size_t bit = 0; bit < code.size() * 8; bit += step) {
+            std::string damaged = code;
+            damaged[bit / 8] ^= char(1 << bit % 8);
+            loaded += Execute(damaged);
+        }
+        // Most of a chunk is names, numbers and lines, which may be anything.
+        EXPECT_GT(loaded, 0);
     }
-    // Most of a chunk is names, numbers and lines, which may be anything.
-    EXPECT_GT(loaded, 0);
 }
 
 /// The text that a chunk returns, or that of the error that stopped it.
@@ -124,11 +135,30 @@ std::string GetResult(const std::string& code) {
     lua_State* lua = lua_open(Allocate);
     lua_cpcall(lua, luaopen_base, nullptr);
     lua_sethook(lua, StopLongRun, LUA_MASKCOUNT, 2000);
-    if (luaL_loadbuffer(lua, code.data(), code.size(), "=chunk") == 0) lua_pcall(lua, 0, 1, 0);
+    if (LoadLuaChunk(lua, code.data(), code.size(), "=chunk")) lua_pcall(lua, 0, 1, 0);
     const char* text = lua_tostring(lua, -1);
     const std::string result = text ? text : "(no text)";
     lua_close(lua);
     return result;
+}
+
+TEST(LuaChunkTest, RunsWhatLua50HasCompiled) {
+    for (const char* name : {"Lua50.lub", "Lua50Wide.lub"}) {
+        const std::string code = ReadLua50Chunk(name);
+        // As Lua 5.0 has it.
+        EXPECT_EQ(GetResult(code),
+                  "32 33 250 7 8 nil 999 4000 no false 3 3 1 0 0 0 2 2 3 4 3 4 6 8 nil 1 x 2 y ")
+            << name;
+
+        std::string result;
+        for (size_t size = 0; size < code.size(); ++size)
+            EXPECT_FALSE(TranslateLua50Chunk(code.data(), size, result)) << size;
+        EXPECT_FALSE(TranslateLua50Chunk((code + '\0').data(), code.size() + 1, result));
+        // The bytes before the code say how it is made: here, how long an instruction is.
+        std::string foreign = code;
+        foreign[8] = 2;
+        EXPECT_FALSE(TranslateLua50Chunk(foreign.data(), foreign.size(), result));
+    }
 }
 
 TEST(LuaChunkTest, ForgedInstructionsTakeNothingOver) {

@@ -114,6 +114,16 @@ TEST_F(AIStackTest, PackagesHoldWhatTheModelsName) {
     EXPECT_EQ(TakeTrace(), "function function text");
 }
 
+TEST_F(AIStackTest, RunsScriptsThatLua50HasCompiled) {
+    const Ref<AIModel> model = CreateModel("M", {}, {"onInit"});
+    EXPECT_TRUE(m_stack.RegisterAIModel(model));
+    Script* script = model->GetHandler("onInit")->script;
+    EXPECT_TRUE(script->LoadByteCode(CORVANE_TEST_DATA "/Scripts/Lua50.lub"));
+    EXPECT_TRUE(m_stack.RunScript(script, model));
+    m_stack.RunCommand("trace ( result )");
+    EXPECT_TRUE(TakeTrace().starts_with("32 33 250"));
+}
+
 TEST_F(AIStackTest, DamagedCodeIsRefused) {
     const Ref<AIModel> model = CreateModel("M", {}, {"onInit"});
     Script* script = model->GetHandler("onInit")->script;
