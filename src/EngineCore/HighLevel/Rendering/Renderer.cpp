@@ -26,7 +26,7 @@ void Renderer::DrawTextures(const Scene* scene) {
     if (scene) UpdateTerrain(*scene);
     if (scene) DrawRenderMaps(*scene);
     m_hud.DrawOffscreenOutputs();
-    if (scene) UpdateReflections(*scene);
+    if (scene && !m_hud.IsEntireScreenCovered()) UpdateReflections(*scene);
 }
 
 void Renderer::DrawScene(const Scene* scene) {

@@ -198,12 +198,7 @@ GFX2DText RendererHUDManager::GetText(const Placement& placement) {
     const HUDElement& element = placement.element;
     return {.text = element.GetText().GetText(),
             .font = element.font ? element.font : element.GetTree().defaultFont,
-            .style = {.utf8 = element.textEncoding != HUDElement::kEncodingASCII,
-                      .rightToLeft = element.textDirection != HUDElement::kDirectionLeftToRight,
-                      .fixedWidth = element.textCase != HUDElement::kCaseVariable,
-                      .height = element.textHeight,
-                      .letterSpacing = element.textLetterSpacing,
-                      .lineSpacing = element.textLineSpacing},
+            .style = element.GetTextStyle(),
             .min = placement.min,
             .max = placement.max,
             .rotation = element.rotation,

@@ -18,11 +18,14 @@ bool IsMeantFor(const Object& object, const Object* parent, bool onParentOnly, b
 /// Whether a box in the object's space comes near to a point in the world.
 bool IsNear(const Object& object, const Box& box, const Vector3& point, float distance) {
     const Matrix44& matrix = object.GetTransform().GetGlobalMatrix();
-    const Vector3 toMin = matrix.TransformVector34(box.min) - point;
-    const Vector3 toMax = matrix.TransformVector34(box.max) - point;
+    const Vector3 toCenter = matrix.TransformVector34(box.GetCenter()) - point;
+    const Vector3 half = (box.max - box.min) * 0.5f;
     for (int column = 0; column < 3; ++column) {
         const Vector3 axis = matrix.GetColumn(column).Normalize();
-        if (axis.Dot(toMin) > distance || axis.Dot(toMax) < -distance) return false;
+        // In a stretched group, the sides of the box are no longer upright on each other.
+        float reach = distance;
+        for (int side = 0; side < 3; ++side) reach += std::abs(axis.Dot(matrix.GetColumn(side))) * half[side];
+        if (std::abs(axis.Dot(toCenter)) > reach) return false;
     }
     return true;
 }

@@ -21,7 +21,7 @@ void RendererOcean::Draw(const RendererView& view) {
     const SceneOcean* ocean = view.GetScene().GetOcean();
     const GFXTexture* reflection = m_reflection ? m_reflection->GetColorTexture() : nullptr;
     const GFXTexture* refraction = m_refraction ? m_refraction->GetColorTexture() : nullptr;
-    if (!ocean || !ocean->HasOcean() || !reflection || !refraction) return;
+    if (!view.IsOceanInSight() || !reflection || !refraction) return;
     if (!BuildGrid(ocean->GetWaves().GetSide()) || !UpdateNormals(ocean->GetWaves())) return;
     UpdateVertices(*ocean, view.GetPosition());
     m_device.SetPrimitiveType(GFXDevice::kTriangleList);

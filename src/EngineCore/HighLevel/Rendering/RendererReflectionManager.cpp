@@ -16,17 +16,6 @@ Plane Reverse(const Plane& plane) {
     return {-plane.normal, -plane.distance};
 }
 
-/// Whether a wide plane can be seen, wherever it ends.
-bool IsInSight(const RendererView& view, const Plane& plane) {
-    for (const Vector3& corner :
-         {Vector3(-1, -1, 1), Vector3(1, -1, 1), Vector3(-1, 1, 1), Vector3(1, 1, 1)}) {
-        Vector3 point;
-        view.GetLens().UnProjectPoint(point, corner);
-        if (plane.normal.Dot(point - view.GetPosition()) < 0) return true;
-    }
-    return false;
-}
-
 SceneSettings::Fog GetFog(const ObjectReflectorAttributes::Pass& pass,
                           const ObjectReflectorAttributes::HeightFog& heightFog) {
     SceneSettings::Fog fog = {.density = pass.fogDensity, .color = pass.fogColor, .height = heightFog.value};
@@ -60,8 +49,8 @@ void RendererReflectionManager::DrawOceanPictures(const RendererView& view, Rend
     const Plane surface = {Vector3(0, isAbove ? 1 : -1, 0), Vector3(0, level, 0)};
     const float depth = surface.GetDistanceTo(view.GetPosition());
     const float waves = std::abs(settings.surface.wavesAmplitude) / 2;
-    // Who is among the waves sees them wherever he looks.
-    if (depth > waves && !IsInSight(view, surface)) return;
+    // Monitors may show the sea to somebody who has never seen it himself.
+    if (!view.IsOceanInSight() && maps.HasPictures()) return;
 
     // Waves and ripples show a little of what is behind the surface, ripples the more the further away they
     // are. Without it, there would be gaps along the shores.
@@ -110,7 +99,7 @@ void RendererReflectionManager::DrawReflectorPictures(const RendererView& view,
 void RendererReflectionManager::DrawPicture(const RendererView& view, Resource* map, const Plane* mirror,
                                             float viewDistance, RendererView::Surroundings surroundings) {
     if (mirror) surroundings.viewer = &view.GetCamera();
-    if (!map || !PlaceCamera(view, mirror, viewDistance)) return;
+    if (!map || map->GetType() != Resource::kRenderMap || !PlaceCamera(view, mirror, viewDistance)) return;
     const RenderMapTarget target(m_device, static_cast<GFXRenderMap&>(*map), RenderMapTarget::kDesiredSize);
     m_device.SetClearColor(surroundings.background);
     if (!target.IsReady() || !m_device.BeginScene(true)) return;

@@ -74,13 +74,13 @@ bool IsInLampView(int tile, const Box& box) {
 /// Of the view between two distances, in the order of `Box::GetCorner`.
 void FindViewCorners(const ObjectCameraAttributes& lens, float nearest, float farthest,
                      Vector3 (&corners)[8]) {
-    const float length = lens.maxViewDistance - lens.minViewDistance;
+    // Not from the far end of the view, which may be too far away for floats.
+    const Vector3 eye = lens.GetInverseViewMatrix().GetTranslation();
     for (int i = 0; i < 4; ++i) {
-        Vector3 begin, end;
-        lens.UnProjectPoint(begin, {i & 1 ? 1.f : -1.f, i & 2 ? 1.f : -1.f, -1});
-        lens.UnProjectPoint(end, {i & 1 ? 1.f : -1.f, i & 2 ? 1.f : -1.f, 1});
-        corners[i] = begin + (end - begin) * ((nearest - lens.minViewDistance) / length);
-        corners[i + 4] = begin + (end - begin) * ((farthest - lens.minViewDistance) / length);
+        Vector3 corner;
+        lens.UnProjectPoint(corner, {i & 1 ? 1.f : -1.f, i & 2 ? 1.f : -1.f, -1});
+        corners[i] = eye + (corner - eye) * (nearest / lens.minViewDistance);
+        corners[i + 4] = eye + (corner - eye) * (farthest / lens.minViewDistance);
     }
 }
 
@@ -330,7 +330,7 @@ void RendererShadowManager::FindCorners(const ObjectCameraAttributes& lens, cons
     for (int i = 0; i < 8; ++i) boxCorners[i] = box.GetCorner(i);
     Frustum inView = lens.GetFrustum();
     inView.planes[Frustum::kNear] = {inView.planes[Frustum::kNear].normal, viewCorners[0]};
-    inView.planes[Frustum::kFar] = {inView.planes[Frustum::kFar].normal, viewCorners[4]};
+    inView.planes[Frustum::kFar] = {-inView.planes[Frustum::kNear].normal, viewCorners[4]};
 
     // They all lie on the faces of the one or the other.
     m_corners.RemoveAll(false);

@@ -186,6 +186,10 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
     // That near shapes hide the others saves work, but nobody sees the order. Only roughly sorted, neighbours
     // in memory stay together, which saves more.
     constexpr int kDistanceBits = 10;
+    // What writes no depth would vanish under whatever comes after it: the farthest first, behind the others.
+    constexpr uint64_t kLast = (uint64_t(1) << 54) - 1;
+    if (!shape.material->HasOption(GFXMaterial::kUseDepthWrite))
+        return rank << 55 | (kLast - (distance >> (31 - kDistanceBits)));
     return rank << 55 | uint64_t(shape.isSky) << 54 | group << kDistanceBits |
            distance >> (31 - kDistanceBits);
 }
@@ -241,7 +245,8 @@ Matrix44 RendererShapes::GetMatrix(const RendererView& view, const Shape& shape)
 }
 
 Box RendererShapes::GetBoundsInObject(const Shape& shape) {
-    return shape.placement
+    // A pose, or the viewer, takes the vertices anywhere in the object's bounds.
+    return shape.placement || shape.instance->GetSkinningData() || shape.instance->IsBillboard()
                ? shape.bounds.GetTransformed(shape.object->GetTransform().GetInverseGlobalMatrix())
                : shape.subset->GetBoundingBox();
 }

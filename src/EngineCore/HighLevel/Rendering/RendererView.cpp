@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererView.h"
 
 #include "EngineCore/HighLevel/Model/ObjectModel.h"
+#include "EngineCore/HighLevel/Scene/SceneOcean.h"
 #include "EngineCore/HighLevel/Terrain/TerrainVegetationLayer.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
 
@@ -52,6 +53,23 @@ bool RendererView::IsUpsideDown() const {
 bool RendererView::IsInSight(const Object& object) const {
     return (object.HasStatus(Object::kStatusNeverCulled) || IsSectorVisible(object.GetSector())) &&
            IsInFrustum(object);
+}
+
+bool RendererView::IsOceanInSight() const {
+    const SceneOcean* ocean = m_scene.GetOcean();
+    if (!ocean || !ocean->HasOcean()) return false;
+    const SceneOcean::Settings& settings = ocean->settings;
+    const float height = m_position.y - settings.wavesMeanHeight;
+    // Who is among the waves sees them wherever he looks.
+    if (std::abs(height) <= std::abs(settings.surface.wavesAmplitude) / 2 + std::abs(settings.reflectorOffset))
+        return true;
+    for (const Vector3& corner :
+         {Vector3(-1, -1, 1), Vector3(1, -1, 1), Vector3(-1, 1, 1), Vector3(1, 1, 1)}) {
+        Vector3 point;
+        GetLens().UnProjectPoint(point, corner);
+        if ((point.y - m_position.y) * height < 0) return true;
+    }
+    return false;
 }
 
 bool RendererView::IsShown(const TerrainVegetationLayer& layer) const {

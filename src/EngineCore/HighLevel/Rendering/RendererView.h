@@ -56,6 +56,8 @@ public:
     bool IsInFrustum(const Object& object) const { return object.IsInFrustum(m_frustum); }
     /// Whether the object is in the frustum, and not hidden by the walls of the level.
     bool IsInSight(const Object& object) const;
+    /// Whether the sea of the scene, if there is one, can be seen, wherever it ends.
+    bool IsOceanInSight() const;
 
     /// Some plants have no place in reflections and refractions.
     bool IsShown(const TerrainVegetationLayer& layer) const;

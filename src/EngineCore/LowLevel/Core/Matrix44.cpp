@@ -132,7 +132,7 @@ void Matrix44::CreateFrustum(float left, float right, float bottom, float top, f
     m[5] = 2 * near * height;
     SetColumn(2, {(right + left) * width, (top + bottom) * height, -(far + near) * depth});
     m[11] = -1;
-    m[14] = -2 * far * near * depth;
+    m[14] = -2 * near * (far * depth);
     m[15] = 0;
 }
 
