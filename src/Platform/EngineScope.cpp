@@ -27,7 +27,11 @@ void Surroundings::Apply() const {
 }
 
 EngineScope::EngineScope() : m_outer(std::exchange(t_host, &m_host)) {
-    Surroundings engine = m_host;
+    Enter(m_host);
+}
+
+void EngineScope::Enter(const Surroundings& host) {
+    Surroundings engine = host;
     engine.locale = GetEngineLocale();
     if (s_context) {
         engine.window = s_window;
@@ -52,15 +56,16 @@ bool EngineScope::IsNew(const void* window) {
     return window != s_window || (isCurrent && SDL_GL_GetCurrentContext() != s_context);
 }
 
-HostScope::HostScope()
-    : m_host(std::exchange(EngineScope::t_host, nullptr)),
-      m_engine(m_host ? Surroundings::Get() : Surroundings()) {
+HostScope::HostScope() : m_host(std::exchange(EngineScope::t_host, nullptr)) {
     if (m_host) m_host->Apply();
 }
 
 HostScope::~HostScope() {
-    if (m_host) m_engine.Apply();
     EngineScope::t_host = m_host;
+    if (!m_host) return;
+    // What was there before may have ended.
+    *m_host = Surroundings::Get();
+    EngineScope::Enter(*m_host);
 }
 
 }  // namespace Corvane

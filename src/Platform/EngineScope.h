@@ -35,16 +35,18 @@ public:
 private:
     friend class HostScope;
 
+    static void Enter(const Surroundings& host);
+
     static inline SDL_Window* s_window = nullptr;
     static inline void* s_context = nullptr;
     /// Of the program; null outside of the engine's work.
-    static inline thread_local const Surroundings* t_host = nullptr;
+    static inline thread_local Surroundings* t_host = nullptr;
 
-    const Surroundings m_host = Surroundings::Get();
-    const Surroundings* const m_outer;
+    Surroundings m_host = Surroundings::Get();
+    Surroundings* const m_outer;
 };
 
-/// Around the program's work in the middle of the engine's.
+/// Around the program's work in the middle of the engine's. It may take the game to another window meanwhile.
 class HostScope {
 public:
     HostScope();
@@ -53,8 +55,7 @@ public:
     HostScope& operator=(const HostScope&) = delete;
 
 private:
-    const Surroundings* const m_host;
-    const Surroundings m_engine;
+    Surroundings* const m_host;
 };
 
 }  // namespace Corvane

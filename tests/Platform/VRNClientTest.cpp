@@ -87,6 +87,24 @@ TEST_F(VRNClientTest, AGameMovesToAnotherWindow) {
     VRNClient_Shutdown();
 }
 
+TEST_F(VRNClientTest, ACallbackMayMoveTheGame) {
+    const std::unique_ptr<Host::Window> first = Host::Window::Open("First", kWidth, kHeight);
+    VRNClient_SetGraphicContainer(first->GetSDLWindow(), 0, 0, kWidth, kHeight);
+    VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
+    Run(5);
+    const auto move = [](const VRNClient_Value*, unsigned, void* context) {
+        SDL_GL_MakeCurrent(GetWindow()->GetSDLWindow(), context);
+        VRNClient_SetGraphicContainer(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
+        return true;
+    };
+    VRNClient_SetEventCallback("Main", "onMove", move, m_context);
+    VRNClient_SendEvent("Main", "onMove", nullptr, 0);
+    Run(5);
+    EXPECT_EQ(SDL_GL_GetCurrentContext(), m_context);
+    EXPECT_TRUE(HasPicture());
+    VRNClient_Shutdown();
+}
+
 TEST_F(VRNClientTest, ABackupIsNotWhereTheGameGoesOnSaving) {
     VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
     Run(5);
