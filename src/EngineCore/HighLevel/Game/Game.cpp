@@ -84,6 +84,8 @@ void Game::Start() {
 
     m_running = true;
     PauseDevices(false);
+    // The devices know those of the last game, or none any more.
+    for (const GameOption option : {kOptionViewportRotation, kOptionAudioMasterVolume}) ApplyOption(option);
     if (GamePlayer* user = CreatePlayer(m_currentPlayerID, true)) {
         user->GetAIController()->Reinit();
         if (user->GetInterface()) user->GetInterface()->Reset();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
@@ -34,14 +35,17 @@ bool CanBeCombined(const Object& member) {
     if (member.GetTypes() & ~kTypes || member.GetStatus() & Object::kStatusControllers) return false;
     const GFXMeshInstance* instance = member.GetShapeAttributes()->GetMeshInstance();
     return instance && instance->GetMesh() && !instance->GetMesh()->GetSkeleton() &&
-           !instance->HasOverrides();
+           !instance->HasOverrides() && !instance->IsBillboard() && instance->GetOpacity() == 255;
+}
+
+Matrix44 GetMatrixToGroup(const Object& group, const Object& member) {
+    return group.GetTransform().GetInverseGlobalMatrix() * member.GetTransform().GetGlobalMatrix();
 }
 
 /// False for a mesh with a subset that can't be joined to others.
 bool AddPieces(const Object& group, const Object& member, Array<Piece>& pieces) {
     const GFXMeshInstance& instance = *member.GetShapeAttributes()->GetMeshInstance();
-    const Matrix44 matrix =
-        group.GetTransform().GetInverseGlobalMatrix() * member.GetTransform().GetGlobalMatrix();
+    const Matrix44 matrix = GetMatrixToGroup(group, member);
     for (uint32_t i = 0; i < instance.GetMesh()->GetSubsetCount(); ++i) {
         const GFXMeshSubset* subset = instance.GetMesh()->GetSubset(i);
         const bool hasOwnLight = instance.GetColorVB(i) || instance.GetLightMapVB(i);
@@ -114,6 +118,8 @@ Object* Game::CombineRuntimeObjectGroup(Object* group, uint32_t id) {
     Array<Piece> pieces;
     for (const Object* member : members) {
         if (!CanBeCombined(*member) || !AddPieces(*group, *member, pieces)) return nullptr;
+        // One that is hidden would show.
+        if ((member->GetStatus() ^ group->GetStatus()) & Object::kStatusVisible) return nullptr;
         types |= member->GetTypes() & Object::kTypeSensor;
         colliderCount += member->HasType(Object::kTypeCollider);
     }
@@ -125,6 +131,12 @@ Object* Game::CombineRuntimeObjectGroup(Object* group, uint32_t id) {
     if (!object) return nullptr;
     object->CreateAttributes(types);
     object->GetShapeAttributes()->SetMeshInstance(std::move(instance));
+    for (const Object* member : members) {
+        const ObjectSensorAttributes* sensors = member->GetSensorAttributes();
+        const Matrix44 matrix = GetMatrixToGroup(*group, *member);
+        for (uint32_t i = 0; sensors && i < sensors->GetSensors().GetCount(); ++i)
+            object->GetSensorAttributes()->CreateSensor(*member, i, &matrix);
+    }
     object->SetStatus(Object::kStatusVisible, group->HasStatus(Object::kStatusVisible));
     object->SetRuntime(Object::kRuntimeBoundsOutOfDate, true);
 

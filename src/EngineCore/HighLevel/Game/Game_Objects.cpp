@@ -93,7 +93,7 @@ bool Game::DestroyRuntimeObject(uint32_t id, bool deferred, bool recursive) {
         object->DestroyAttributes(Object::kTypeGroup);
     }
     m_messageManager.InvalidateObjectReferences(object);
-    if (GamePlayer* user = GetCurrentPlayer()) user->InvalidateObjectReferences(object);
+    for (GamePlayer* user : m_players.GetValues()) user->InvalidateObjectReferences(object);
 
     if (deferred)
         m_objectsToDelete.Add(id);

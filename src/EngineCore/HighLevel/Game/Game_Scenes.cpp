@@ -69,6 +69,7 @@ void Game::SetCurrentPlayerScene(Scene* scene) {
     if (m_preloadingScene == scene) m_preloadingScene = nullptr;
     scene->AddPlayer(user->GetID());
     CreatePlayerObjects(*user, *scene);
+    m_frameTimer.Restart();
 }
 
 void Game::CreatePlayerObjects(GamePlayer& user, Scene& scene) {

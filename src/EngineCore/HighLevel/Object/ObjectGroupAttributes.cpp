@@ -97,6 +97,11 @@ bool ObjectGroupAttributes::Copy(const Object* source) {
     Array<Ref<Object>> copies;
     for (const Object* member : source->GetGroupAttributes()->GetSubObjects())
         copies.Add(Ref<Object>::Adopt(Object::GetFactory()->CreateObject(member, 0)));
+    // The old members don't stay behind in the scene.
+    const Array<Object*> oldMembers = m_subObjects;
+    for (Object* member : oldMembers) {
+        if (member->GetScene()) member->GetScene()->RemoveObject(member, true);
+    }
     RemoveAllSubObjects(true);
     for (Object* copy : copies) {
         if (copy) AddSubObject(copy, false);

@@ -30,10 +30,11 @@ Scene::Scene() : m_headerKind(EngineEnvironment::Get().resourceHeaderKind) {
 }
 
 Scene::~Scene() {
+    // Whoever hears that it is unloaded must not find it any more.
+    if (GetFactory()) GetFactory()->RemoveScene(this);
     StopPreloading();
     Clear();
     if (!m_name.IsEmpty()) Log::MessageF(Log::kGeneral, "Closed Scene '%s'", m_name.GetText());
-    if (GetFactory()) GetFactory()->RemoveScene(this);
 }
 
 SceneFactory* Scene::GetFactory() {

@@ -103,9 +103,13 @@ void SceneLightmapManager::RemoveUnusedLightmaps() {
 
 bool SceneLightmapManager::AllocDeviceData(bool) {
     // The textures were made after this object, so they have been restored by now, all white.
-    for (Lightmap& lightmap : m_lightmaps.GetValues()) {
+    for (uint32_t i = 0; i < m_lightmaps.GetCount(); ++i) {
+        Lightmap& lightmap = m_lightmaps.GetValueAt(i);
+        GFXMeshInstance* instance = GetMeshInstance(m_lightmaps.GetKeyAt(i));
         Buffer pixels;
-        if (lightmap.Unpack(pixels)) lightmap.UpdateTexture(pixels);
+        // Without a window, the shape has got none yet.
+        if (instance && lightmap.Unpack(pixels) && lightmap.UpdateTexture(pixels))
+            instance->SetLightMapTexture(lightmap.texture);
     }
     return true;
 }

@@ -165,7 +165,9 @@ void Scene::LoadObjects(File& file, uint8_t version) {
 }
 
 void Scene::RestoreObject(Object* object, Array<Ref<Object>>& setAside) {
-    if (!object->GetID() || !EnterObject(object, object->GetID())) setAside.Add(object);
+    // Identifiers of the game's own objects are none for a file.
+    const uint32_t id = object->GetID();
+    if (!id || id & Object::kRuntimeIDBit || !EnterObject(object, id)) setAside.Add(object);
     if (!object->HasType(Object::kTypeGroup)) return;
     for (Object* member : object->GetGroupAttributes()->GetSubObjects()) RestoreObject(member, setAside);
 }

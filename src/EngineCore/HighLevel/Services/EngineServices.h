@@ -157,7 +157,7 @@ public:
     void CancelCacheFileReceive(const String& name);
     float GetCacheFileStatus(const String& name);
     float GetCacheFileSendStatus(const String& name);
-    bool OpenCacheFile(const String& name, File& file);
+    bool OpenCacheFile(const String& name, File& file, bool streamed = false);
     bool GetCacheFileProperty(const String& name, uint32_t property, uint32_t& value);
     void ClearCache();
 

@@ -89,17 +89,18 @@ float EngineServices::GetCacheFileSendStatus(const String& name) {
     return Call(m_host.getCacheFileSendStatus, -1, GetCachePath(name));
 }
 
-bool EngineServices::OpenCacheFile(const String& name, File& file) {
+bool EngineServices::OpenCacheFile(const String& name, File& file, bool streamed) {
     String path = GetCachePath(name);
     if (m_currentGame) path = m_currentGame->GetInnerPath(path);
-    return !path.IsEmpty() && file.OpenForLoad(GetWorkPath() + path);
+    return !path.IsEmpty() && file.OpenForLoad(GetWorkPath() + path, true, " ", streamed);
 }
 
 bool EngineServices::GetCacheFileProperty(const String& name, uint32_t property, uint32_t& value) {
     File file;
-    if (!OpenCacheFile(name, file)) return false;
+    // Of a film, only the beginning is read.
+    if (!OpenCacheFile(name, file, property == kSize)) return false;
     if (property == kSize) {
-        value = file.GetSize();
+        value = file.GetTotalSize();
         return true;
     }
     ImageUtils::Header header;
