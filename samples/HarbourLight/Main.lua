@@ -197,13 +197,14 @@ function Main.Shining_onEnter ( )
     this.show ( "Ending", this.countFloors ( this.nFloors ( ) ), sBoats, sBest )
 end
 
--- Input: the mouse, a finger and every key do the same.
+-- Input: the mouse, a finger, every key and every button of a gamepad do the same.
 
 function Main.onMouseButtonDown ( )
     -- The only component that the mouse finds is the button for the sound.
     if not hud.getUnderCursorComponent ( this.getUser ( ) ) then this.tap ( ) end
 end
 function Main.onKeyboardKeyDown ( ) this.tap ( ) end
+function Main.onJoypadButtonDown ( ) this.tap ( ) end
 
 function Main.tap ( )
     local sState = application.getCurrentUserAIState ( "Main" )

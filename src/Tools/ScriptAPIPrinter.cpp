@@ -41,7 +41,7 @@ int main() {
         "-- the user, as Main is.");
     for (const AIEvent& event : kAIEvents) {
         constexpr const char* kReceivers[] = {"function Model", "function ModelOfObject", "function Main"};
-        if (event.isSent) PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");
+        PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");
     }
     std::puts(
         "\n-- Every model has these, and its variables: this.nCount ( ) gives one, this.nCount ( 5 ) sets "

@@ -4,6 +4,7 @@
 #include <stb/stb_image.h>
 
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
+#include "tests/Support/Gamepad.h"
 #include "tests/Support/InputEvents.h"
 #include "tests/Support/PackTest.h"
 
@@ -112,6 +113,16 @@ TEST_F(HarbourLightTest, PlaysToItsEndAndKeepsTheBestTower) {
 
     Restart();
     EXPECT_EQ(GetText("Game.Best"), "Best: 4 floors");
+}
+
+TEST_F(HarbourLightTest, BeginsWithAGamepad) {
+    if (SDL_NumJoysticks() > 0) GTEST_SKIP() << "there are other joysticks";
+    const Testing::Gamepad gamepad;
+    Run(1.5f);
+    EXPECT_FALSE(GetObject("Load"));
+    gamepad.SetButton(true, SDL_CONTROLLER_BUTTON_A);
+    Run(1.5f);
+    EXPECT_TRUE(GetObject("Load"));
 }
 
 TEST_F(HarbourLightTest, LetsAMissedFloorFallFromWhereItHits) {

@@ -12,6 +12,7 @@ TEST(ScriptAPIPrinterTest, PrintsFunctionsConstantsAndEvents) {
     const std::string list = folder.Read("list");
     for (const char* line : {
              "function Main.onMouseWheel ( nDelta )",
+             "function Main.onJoypadButtonDown ( nJoypad, kButton )",
              "function ModelOfObject.onSensorCollision ( nSensorID, hOtherObject, nOtherSensorID )",
              "this.getObject ( ) : hObject",
              "object.getTranslation ( hObject, kSpace ) : x, y, z",
@@ -20,8 +21,8 @@ TEST(ScriptAPIPrinterTest, PrintsFunctionsConstantsAndEvents) {
              "hud.setLabelText ( hComponent, sText )",
          })
         EXPECT_THAT(list, testing::HasSubstr(std::string("\n") + line + "\n"));
-    // Old names, and what no device here sends.
-    for (const char* name : {"object.interpolateRotation", "onJoypadStickMove", "\nai."})
+    // Old names.
+    for (const char* name : {"object.interpolateRotation", "\nai."})
         EXPECT_THAT(list, testing::Not(testing::HasSubstr(name)));
 }
 

@@ -13,8 +13,6 @@ struct AIEvent {
     const char* name;
     /// What the documentation calls its arguments.
     const char* arguments;
-    /// Whether a device of this player sends it.
-    bool isSent = true;
 
     constexpr size_t GetArgumentCount() const {
         const std::string_view names = arguments;
@@ -45,11 +43,12 @@ inline constexpr AIEvent kAIEvents[] = {
     {AIEvent::kModelOfUser, "onTouchSequenceChange",
      "nDown1, nX1, nY1, nDown2, nX2, nY2, nDown3, nX3, nY3, nDown4, nX4, nY4, nDown5, nX5, nY5"},
     {AIEvent::kModelOfUser, "onTouchSequenceEnd", ""},
+    {AIEvent::kModelOfUser, "onJoypadStickMove", "nJoypad, nStick, nX, nY"},
     {AIEvent::kModelOfUser, "onJoypadMove", "nJoypad, nAxisSet, nX, nY, nZ"},
-    {AIEvent::kModelOfUser, "onJoypadStickMove", "", false},
-    {AIEvent::kModelOfUser, "onJoypadButtonDown", "", false},
-    {AIEvent::kModelOfUser, "onJoypadButtonUp", "", false},
-    {AIEvent::kModelOfUser, "onJoypadIRMove", "", false},
+    {AIEvent::kModelOfUser, "onJoypadIRMove",
+     "nJoypad, nAxisSet, nX1, nY1, nZ1, nX2, nY2, nZ2, nX3, nY3, nZ3, nX4, nY4, nZ4"},
+    {AIEvent::kModelOfUser, "onJoypadButtonDown", "nJoypad, kButton"},
+    {AIEvent::kModelOfUser, "onJoypadButtonUp", "nJoypad, kButton"},
     {AIEvent::kModelOfUser, "onUserEnterSession", "nUserID"},
     {AIEvent::kModelOfUser, "onUserLeaveSession", "nUserID"},
     {AIEvent::kModelOfUser, "onUserEnterScene", "nUserID"},
@@ -67,8 +66,7 @@ struct AIEventName {
 
     consteval AIEventName(const char* name) : text(name) {
         const auto isThis = [name](const AIEvent& event) {
-            return event.name == std::string_view(name) && event.isSent &&
-                   event.GetArgumentCount() == kArgumentCount;
+            return event.name == std::string_view(name) && event.GetArgumentCount() == kArgumentCount;
         };
         if (std::none_of(std::begin(kAIEvents), std::end(kAIEvents), isThis)) IsNotInTheTable();
     }

@@ -7,12 +7,8 @@ namespace Corvane::EngineCore {
 void HUDInput::Update(INPDevice& device) {
     UpdateKeyboard(device);
     UpdateMouse(device);
+    UpdateJoypads(device);
     UpdateTouches(device);
-
-    // A move is told in the frame after it, with the newest values.
-    hasJoypadMoved = joypadAxis != previousJoypadAxis;
-    previousJoypadAxis = joypadAxis;
-    joypadAxis = device.GetJoypadAxis();
 }
 
 void HUDInput::UpdateKeyboard(INPDevice& device) {
@@ -40,6 +36,29 @@ void HUDInput::UpdateMouse(const INPDevice& device) {
     buttonsReleased = buttonsDown & ~buttons;
     buttonsDown = buttons;
     if (IsButtonPressed()) clickPosition = cursorPosition;
+}
+
+void HUDInput::UpdateJoypads(const INPDevice& device) {
+    // Once there was one, this goes on: what is pulled out lets its sticks and buttons go.
+    isJoypadHandled |= device.IsJoypadHandled();
+    if (!isJoypadHandled) return;
+    for (uint8_t number = 0; number < INPDevice::kJoypadCount; ++number) {
+        Joypad& joypad = joypads[number];
+        for (uint8_t i = 0; i < 2; ++i) {
+            joypad.sticks[i].Update(device.GetJoypadStickAxis(number, i));
+            joypad.axes[i].Update(device.GetJoypadAxis(number, i));
+        }
+        Joypad::IRPoints points;
+        for (uint8_t i = 0; i < points.size(); ++i) points[i] = device.GetJoypadIRPoint(number, i, 0);
+        joypad.irPoints.Update(points);
+
+        uint32_t buttons = 0;
+        for (uint8_t i = 0; i < INPDevice::kJoypadButtonCount; ++i)
+            buttons |= uint32_t(device.IsJoypadButtonDown(number, i)) << i;
+        joypad.buttonsPressed = buttons & ~joypad.buttonsDown;
+        joypad.buttonsReleased = joypad.buttonsDown & ~buttons;
+        joypad.buttonsDown = buttons;
+    }
 }
 
 void HUDInput::UpdateTouches(const INPDevice& device) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <utility>
+
 #include "EngineCore/LowLevel/Core/Array.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
 
@@ -7,6 +10,31 @@ namespace Corvane::EngineCore {
 
 /// What the input device tells in a frame, and how that differs from the frame before.
 struct HUDInput {
+    /// A value of a joypad. That it has changed is told in the frame after, with the newest value.
+    template <typename Value>
+    struct JoypadValue {
+        Value value;
+        Value previous = value;
+        bool hasChanged = false;
+
+        void Update(const Value& newValue) {
+            hasChanged = value != previous;
+            previous = std::exchange(value, newValue);
+        }
+    };
+    struct Joypad {
+        using IRPoints = std::array<Vector3, 4>;
+
+        JoypadValue<Vector2> sticks[2];
+        JoypadValue<Vector3> axes[2] = {{{0, 0, 1}}, {{0, 0, 1}}};
+        /// None that a joypad tells, so that its first ones are news.
+        JoypadValue<IRPoints> irPoints;
+        // Bit n: button n.
+        uint32_t buttonsDown = 0;
+        uint32_t buttonsPressed = 0;
+        uint32_t buttonsReleased = 0;
+    };
+
     void Update(INPDevice& device);
 
     bool IsButtonDown() const { return buttonsDown & 1; }
@@ -31,9 +59,8 @@ struct HUDInput {
     uint8_t buttonsReleased = 0;
     int mouseWheel = 0;
 
-    Vector3 joypadAxis{0, 0, 1};
-    Vector3 previousJoypadAxis{0, 0, 1};
-    bool hasJoypadMoved = false;
+    Joypad joypads[INPDevice::kJoypadCount];
+    bool isJoypadHandled = false;
 
     INPDevice::Touch touches[INPDevice::kTouchCount];
     bool haveTouchesChanged = false;
@@ -43,6 +70,7 @@ struct HUDInput {
 private:
     void UpdateKeyboard(INPDevice& device);
     void UpdateMouse(const INPDevice& device);
+    void UpdateJoypads(const INPDevice& device);
     void UpdateTouches(const INPDevice& device);
 };
 

@@ -36,6 +36,9 @@ public:
         kNotForwarded = 3,
         kOnKeyboardKeyDown = 4,
         kOnKeyboardKeyUp = 5,
+        kOnJoypadStickMove = 6,  ///< of the first joypad, as the next ones
+        kOnJoypadButtonDown = 7,
+        kOnJoypadButtonUp = 8,
     };
     enum InputEventTarget : uint32_t {
         kCurrentUserMainCamera = 0,

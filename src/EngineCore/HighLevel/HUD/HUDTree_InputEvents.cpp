@@ -19,6 +19,38 @@ InputEvent MakeEvent(HUDTree::InputEventType type, uint32_t code, AIEventName<si
     return {type, code, name.text, {float(arguments)...}};
 }
 
+void AddJoypadEvents(Array<InputEvent>& events, const HUDInput::Joypad& joypad, uint32_t number) {
+    // Scripts can choose only those of the first one.
+    const auto getType = [number](HUDTree::InputEventType type) {
+        return number == 0 ? type : HUDTree::kNotForwarded;
+    };
+    for (uint32_t i = 0; i < 2; ++i) {
+        const Vector2& stick = joypad.sticks[i].value;
+        if (joypad.sticks[i].hasChanged)
+            events.Add(MakeEvent(getType(HUDTree::kOnJoypadStickMove), i, "onJoypadStickMove", number, i,
+                                 stick.x, stick.y));
+    }
+    for (uint32_t i = 0; i < 2; ++i) {
+        const Vector3& axis = joypad.axes[i].value;
+        if (joypad.axes[i].hasChanged)
+            events.Add(
+                MakeEvent(HUDTree::kNotForwarded, 0, "onJoypadMove", number, i, axis.x, axis.y, axis.z));
+    }
+    if (joypad.irPoints.hasChanged) {
+        const auto& [a, b, c, d] = joypad.irPoints.value;
+        events.Add(MakeEvent(HUDTree::kNotForwarded, 0, "onJoypadIRMove", number, 0, a.x, a.y, a.z, b.x, b.y,
+                             b.z, c.x, c.y, c.z, d.x, d.y, d.z));
+    }
+    for (uint32_t button = 0; button < INPDevice::kJoypadButtonCount; ++button) {
+        if (joypad.buttonsPressed >> button & 1)
+            events.Add(MakeEvent(getType(HUDTree::kOnJoypadButtonDown), button, "onJoypadButtonDown", number,
+                                 button));
+        if (joypad.buttonsReleased >> button & 1)
+            events.Add(
+                MakeEvent(getType(HUDTree::kOnJoypadButtonUp), button, "onJoypadButtonUp", number, button));
+    }
+}
+
 /// What has happened in the frame, in the order in which AI models hear of it.
 Array<InputEvent> GetInputEvents(const HUDInput& input, const Ray3& ray) {
     Array<InputEvent> events;
@@ -42,10 +74,7 @@ Array<InputEvent> GetInputEvents(const HUDInput& input, const Ray3& ray) {
     }
     if (input.mouseWheel) events.Add(MakeEvent(HUDTree::kNotForwarded, 0, "onMouseWheel", input.mouseWheel));
 
-    if (input.hasJoypadMoved) {
-        const Vector3& axis = input.joypadAxis;
-        events.Add(MakeEvent(HUDTree::kNotForwarded, 0, "onJoypadMove", 0, 0, axis.x, axis.y, axis.z));
-    }
+    for (uint32_t i = 0; i < INPDevice::kJoypadCount; ++i) AddJoypadEvents(events, input.joypads[i], i);
     for (uint32_t key = 0; key < 256; ++key) {
         if (input.keysPressed.Get(uint8_t(key)))
             events.Add(MakeEvent(HUDTree::kOnKeyboardKeyDown, key, "onKeyboardKeyDown", key));

@@ -15,7 +15,7 @@ static INPDevice* ReadArgument(ArgumentType<INPDevice&>, const ScriptCall& call,
 
 namespace {
 
-/// No joypad here vibrates, or has sensors that can be turned off.
+/// No joypad here has sensors that can be turned off.
 constexpr auto SwitchSensors = [](INPDevice&, uint8_t, bool) {};
 
 void BindEvent(Game& game, const GamePlayer*, uint8_t type, uint32_t filter, uint32_t target,
@@ -26,9 +26,11 @@ void BindEvent(Game& game, const GamePlayer*, uint8_t type, uint32_t filter, uin
 }
 
 constexpr ScriptFunction kFunctions[] = {
-    {"setJoypadVibrationsMagnitude", "", "hUser, nJoypad, nMagnitude", [](INPDevice&, uint8_t, float) {}},
-    {"getJoypadType", "kType", "hUser, nJoypad",
-     [](const INPDevice&, uint8_t joypad) { return INPDevice::GetJoypadType(joypad); }},
+    {"setJoypadVibrationsMagnitude", "", "hUser, nJoypad, nMagnitude",
+     [](INPDevice& device, uint8_t joypad, float magnitude) {
+         device.SetForceFeedbackMagnitude(joypad, magnitude);
+     }},
+    {"getJoypadType", "kType", "hUser, nJoypad", Call<&INPDevice::GetJoypadType>},
     {"enableJoypadMotionSensors", "", "hUser, nJoypad, bEnable", SwitchSensors},
     {"enableJoypadIRMotionSensors", "", "hUser, nJoypad, bEnable", SwitchSensors},
     {"enableMultiTouch", "bOK", "hUser, bEnable",
@@ -42,13 +44,13 @@ constexpr ScriptFunction kFunctions[] = {
 };
 
 constexpr ScriptConstant kConstants[] = {
-    {"kJoypadTypeNone", 0},
+    {"kJoypadTypeNone", INPDevice::kJoypadTypeNone},
     {"kJoypadTypeStandard", 1},
     {"kJoypadTypeWiimote", 2},
-    {"kJoypadTypeIPhone", 3, kInternal},
-    {"kJoypadTypePhone", 3},
+    {"kJoypadTypeIPhone", INPDevice::kJoypadTypePhone, kInternal},
+    {"kJoypadTypePhone", INPDevice::kJoypadTypePhone},
     {"kJoypadTypePSP", 4},
-    {"kJoypadTypePS3", 5},
+    {"kJoypadTypePS3", INPDevice::kJoypadTypePS3},
 
     {"kJoypadButtonWiimoteA", 0},
     {"kJoypadButtonWiimoteB", 1},
@@ -77,22 +79,22 @@ constexpr ScriptConstant kConstants[] = {
     {"kJoypadButtonPSPSelect", 11},
     {"kJoypadButtonPSPStart", 12},
 
-    {"kJoypadButtonPS3Cross", 0},
-    {"kJoypadButtonPS3Circle", 1},
-    {"kJoypadButtonPS3Triangle", 2},
-    {"kJoypadButtonPS3Square", 3},
-    {"kJoypadButtonPS3L1", 4},
-    {"kJoypadButtonPS3R1", 6},
-    {"kJoypadButtonPS3Up", 7},
-    {"kJoypadButtonPS3Down", 8},
-    {"kJoypadButtonPS3Left", 9},
-    {"kJoypadButtonPS3Right", 10},
-    {"kJoypadButtonPS3Select", 11},
-    {"kJoypadButtonPS3Start", 12},
-    {"kJoypadButtonPS3L2", 13},
-    {"kJoypadButtonPS3R2", 14},
-    {"kJoypadButtonPS3L3", 15},
-    {"kJoypadButtonPS3R3", 16},
+    {"kJoypadButtonPS3Cross", INPDevice::kJoypadButtonPS3Cross},
+    {"kJoypadButtonPS3Circle", INPDevice::kJoypadButtonPS3Circle},
+    {"kJoypadButtonPS3Triangle", INPDevice::kJoypadButtonPS3Triangle},
+    {"kJoypadButtonPS3Square", INPDevice::kJoypadButtonPS3Square},
+    {"kJoypadButtonPS3L1", INPDevice::kJoypadButtonPS3L1},
+    {"kJoypadButtonPS3R1", INPDevice::kJoypadButtonPS3R1},
+    {"kJoypadButtonPS3Up", INPDevice::kJoypadButtonPS3Up},
+    {"kJoypadButtonPS3Down", INPDevice::kJoypadButtonPS3Down},
+    {"kJoypadButtonPS3Left", INPDevice::kJoypadButtonPS3Left},
+    {"kJoypadButtonPS3Right", INPDevice::kJoypadButtonPS3Right},
+    {"kJoypadButtonPS3Select", INPDevice::kJoypadButtonPS3Select},
+    {"kJoypadButtonPS3Start", INPDevice::kJoypadButtonPS3Start},
+    {"kJoypadButtonPS3L2", INPDevice::kJoypadButtonPS3L2},
+    {"kJoypadButtonPS3R2", INPDevice::kJoypadButtonPS3R2},
+    {"kJoypadButtonPS3L3", INPDevice::kJoypadButtonPS3L3},
+    {"kJoypadButtonPS3R3", INPDevice::kJoypadButtonPS3R3},
 
     {"kEventTypeOnMouseMove", 0, kInternal},
     {"kEventTypeOnMouseButtonDown", 1, kInternal},

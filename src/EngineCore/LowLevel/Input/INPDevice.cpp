@@ -12,7 +12,7 @@ INPDevice::INPDevice() {
     m_keyboardEvents.Create(kQueueCapacity + kTextCapacity);
     // SDL forgets its watches when the last user of its events is gone.
     SDL_InitSubSystem(SDL_INIT_EVENTS);
-    SDL_InitSubSystem(SDL_INIT_JOYSTICK);
+    SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER);
     SDL_AddEventWatch(NoteEvent, this);
 }
 
@@ -20,7 +20,8 @@ INPDevice::~INPDevice() {
     SDL_DelEventWatch(NoteEvent, this);
     SetCursorShape(kCursorShapeDefault);
     if (m_joystick) SDL_JoystickClose(m_joystick);
-    SDL_QuitSubSystem(SDL_INIT_JOYSTICK);
+    for (const Joypad& joypad : m_joypads) SDL_GameControllerClose(joypad.gamepad);
+    SDL_QuitSubSystem(SDL_INIT_GAMECONTROLLER);
     SDL_QuitSubSystem(SDL_INIT_EVENTS);
     s_instance = nullptr;
 }
@@ -39,6 +40,7 @@ void INPDevice::Reset() {
     m_keyboardEvents.Empty();
     m_queuedTextCount = 0;
     m_mouseButtons = 0;
+    for (Joypad& joypad : m_joypads) joypad = {joypad.gamepad, joypad.id};
 }
 
 void INPDevice::Update() {
@@ -53,18 +55,8 @@ void INPDevice::Update() {
         m_mouseButtons = event.type == MouseEvent::kPress;
         break;
     }
-    UpdateJoypad();
-}
-
-void INPDevice::UpdateJoypad() {
-    // It may come and go at any time.
-    if (m_joystick && !SDL_JoystickGetAttached(m_joystick))
-        SDL_JoystickClose(std::exchange(m_joystick, nullptr));
-    if (!m_joystick && SDL_NumJoysticks() > 0) m_joystick = SDL_JoystickOpen(0);
-    if (!m_joystick) return;
-    const auto getAxis = [this](int axis) { return float(SDL_JoystickGetAxis(m_joystick, axis)) / 32768; };
-    const Vector2 axes = RotateToScreen({getAxis(0), -getAxis(1)});
-    m_joypadAxis = {axes.x, axes.y, -getAxis(2)};
+    UpdateMotionSensor();
+    UpdateJoypads();
 }
 
 bool INPDevice::IsMousePosInsideWindow() const {

@@ -8,13 +8,14 @@
 #include "EngineCore/LowLevel/Core/Vector3.h"
 
 union SDL_Event;
+struct _SDL_GameController;
 struct _SDL_Joystick;
 struct SDL_Cursor;
 
 namespace Corvane::EngineCore {
 
-/// Keyboard, pointer, fingers and motion sensor, as a game's frames see them: each button and key changes at
-/// most once a frame, so that the game misses nothing.
+/// Keyboard, pointer, fingers, gamepads and motion sensor, as a game's frames see them: each button and key
+/// changes at most once a frame, so that the game misses nothing.
 ///
 /// Positions go from -1 to 1 with y upwards, on the screen as the user sees it. A mouse counts as the first
 /// finger, whichever of its buttons is down.
@@ -64,12 +65,34 @@ public:
         kCursorShapeWaiting = 6,
         kCursorShapeIBeam = 7,
     };
+    /// The numbers are those of scripts, as the next ones.
+    enum JoypadType : uint8_t { kJoypadTypeNone = 0, kJoypadTypePhone = 3, kJoypadTypePS3 = 5 };
+    enum JoypadButton : uint8_t {
+        kJoypadButtonPS3Cross = 0,
+        kJoypadButtonPS3Circle = 1,
+        kJoypadButtonPS3Triangle = 2,
+        kJoypadButtonPS3Square = 3,
+        kJoypadButtonPS3L1 = 4,
+        kJoypadButtonPS3R1 = 6,
+        kJoypadButtonPS3Up = 7,
+        kJoypadButtonPS3Down = 8,
+        kJoypadButtonPS3Left = 9,
+        kJoypadButtonPS3Right = 10,
+        kJoypadButtonPS3Select = 11,
+        kJoypadButtonPS3Start = 12,
+        kJoypadButtonPS3L2 = 13,
+        kJoypadButtonPS3R2 = 14,
+        kJoypadButtonPS3L3 = 15,
+        kJoypadButtonPS3R3 = 16,
+        kJoypadButtonCount,
+    };
     struct Touch {
         bool isPressed = false;
         Vector2 position;  ///< the last one when the finger is gone
         bool operator==(const Touch&) const = default;
     };
     static constexpr uint32_t kTouchCount = 8;
+    static constexpr uint32_t kJoypadCount = 4;
 
     INPDevice();
     INPDevice(const INPDevice&) = delete;
@@ -123,11 +146,25 @@ public:
     /// The key that types a character, if there is one.
     static Key GetKey(uint32_t character);
 
-    // Joypads. The motion sensor is the only one; a gamepad or joystick stands in for it with its first axes.
+    // Joypads. A gamepad takes the first free place, and keeps it until it is pulled out. The first axes of
+    // any joystick stand in for the motion sensor, which belongs to joypad 0.
 
-    /// 3 for a motion sensor, 0 for none.
-    static uint8_t GetJoypadType(uint8_t joypad) { return joypad == 0 ? 3 : 0; }
-    const Vector3& GetJoypadAxis() const { return m_joypadAxis; }
+    /// Whether there is any.
+    bool IsJoypadHandled() const { return m_joystick; }
+    JoypadType GetJoypadType(uint8_t joypad) const;
+    /// What the motion sensor feels. No joypad has a second one.
+    Vector3 GetJoypadAxis(uint8_t joypad, uint8_t axis) const {
+        return joypad == 0 && axis == 0 ? m_motion : kRest;
+    }
+    /// Stick 0 is the left one, 1 the right one.
+    Vector2 GetJoypadStickAxis(uint8_t joypad, uint8_t stick) const;
+    bool IsJoypadButtonDown(uint8_t joypad, uint8_t button) const;
+    /// No joypad here sees infrared light.
+    static Vector3 GetJoypadIRPoint(uint8_t /*joypad*/, uint8_t /*point*/, uint8_t /*axis*/) {
+        return {0, 0, -1};
+    }
+    /// It vibrates for as long as frames run. False when it can't.
+    bool SetForceFeedbackMagnitude(uint8_t joypad, float magnitude);
 
 private:
     struct MouseEvent {
@@ -139,6 +176,16 @@ private:
         bool isDown = false;
         int64_t id = 0;
     };
+    struct Joypad {
+        _SDL_GameController* gamepad = nullptr;
+        int32_t id = -1;
+        // Bit n: button n.
+        uint32_t buttons = 0;  ///< as the frame sees them
+        uint32_t heldButtons = 0;
+        uint32_t changedButtons = 0;  ///< since the last frame
+        uint16_t vibration = 0;
+    };
+    static constexpr Vector3 kRest{0, 0, 1};
     static constexpr uint32_t kQueueCapacity = 64;
     /// The characters of input methods that may wait besides.
     static constexpr uint32_t kTextCapacity = 1024;
@@ -162,7 +209,11 @@ private:
     /// Every press leaves room for its release: no key is stuck, however late the next frame comes.
     bool TakesKeyPress() const;
     static Vector2 RotateToScreen(const Vector2& point);
-    void UpdateJoypad();
+    void UpdateMotionSensor();
+    void UpdateJoypads();
+    /// The place of a gamepad, which SDL knows by that number, or null. -1 finds a free one.
+    Joypad* FindJoypad(int32_t id);
+    void NoteJoypadButton(int32_t id, JoypadButton button, bool isDown);
 
     static inline INPDevice* s_instance = nullptr;
 
@@ -203,7 +254,8 @@ private:
     uint32_t m_newScancode = 0;
 
     _SDL_Joystick* m_joystick = nullptr;
-    Vector3 m_joypadAxis{0, 0, 1};
+    Vector3 m_motion = kRest;
+    Joypad m_joypads[kJoypadCount];
 };
 
 }  // namespace Corvane::EngineCore

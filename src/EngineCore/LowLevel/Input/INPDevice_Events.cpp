@@ -9,6 +9,15 @@
 
 namespace Corvane::EngineCore {
 
+/// In SDL's order. Between Select and Start is one that belongs to the system, and is none for games.
+static constexpr INPDevice::JoypadButton kJoypadButtons[] = {
+    INPDevice::kJoypadButtonPS3Cross,    INPDevice::kJoypadButtonPS3Circle, INPDevice::kJoypadButtonPS3Square,
+    INPDevice::kJoypadButtonPS3Triangle, INPDevice::kJoypadButtonPS3Select, INPDevice::kJoypadButtonCount,
+    INPDevice::kJoypadButtonPS3Start,    INPDevice::kJoypadButtonPS3L3,     INPDevice::kJoypadButtonPS3R3,
+    INPDevice::kJoypadButtonPS3L1,       INPDevice::kJoypadButtonPS3R1,     INPDevice::kJoypadButtonPS3Up,
+    INPDevice::kJoypadButtonPS3Down,     INPDevice::kJoypadButtonPS3Left,   INPDevice::kJoypadButtonPS3Right,
+};
+
 int INPDevice::NoteEvent(void* self, SDL_Event* event) {
     auto& device = *static_cast<INPDevice*>(self);
     if (device.m_windowID == 0) return 0;
@@ -56,6 +65,24 @@ int INPDevice::NoteEvent(void* self, SDL_Event* event) {
             const bool isOurFinger = isOurs(finger.windowID) || finger.windowID == 0;
             if (isOurFinger && finger.touchId != SDL_MOUSE_TOUCHID)
                 device.NoteFinger(finger.fingerId, event->type, finger.x, finger.y);
+            break;
+        }
+
+        case SDL_CONTROLLERBUTTONDOWN:
+        case SDL_CONTROLLERBUTTONUP: {
+            const SDL_ControllerButtonEvent& button = event->cbutton;
+            if (button.button < std::size(kJoypadButtons))
+                device.NoteJoypadButton(button.which, kJoypadButtons[button.button], button.state);
+            break;
+        }
+        case SDL_CONTROLLERAXISMOTION: {
+            // The lower shoulder buttons tell how deep they are pressed.
+            const SDL_ControllerAxisEvent& axis = event->caxis;
+            const bool isDown = axis.value > SDL_JOYSTICK_AXIS_MAX / 2;
+            if (axis.axis == SDL_CONTROLLER_AXIS_TRIGGERLEFT)
+                device.NoteJoypadButton(axis.which, kJoypadButtonPS3L2, isDown);
+            if (axis.axis == SDL_CONTROLLER_AXIS_TRIGGERRIGHT)
+                device.NoteJoypadButton(axis.which, kJoypadButtonPS3R2, isDown);
             break;
         }
     }

@@ -4,6 +4,7 @@
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
 #include "tests/Support/GLTest.h"
+#include "tests/Support/Gamepad.h"
 #include "tests/Support/HUDTest.h"
 #include "tests/Support/InputEvents.h"
 
@@ -466,6 +467,41 @@ TEST_F(HUDTree_InputTest, ScriptsChooseEvents) {
     m_events.TurnWheel(1);
     PressAt(0, 0.5f);
     EXPECT_EQ(TakeTrace(), "onKeyboardKeyDown,36 onMouseMove,0,0.5,0,0.5,0,0,0,0,0,0");
+}
+
+TEST_F(HUDTree_InputTest, ModelsHearOfGamepads) {
+    if (SDL_NumJoysticks() > 0) GTEST_SKIP() << "there are other joysticks";
+    const Ref<AIModel> model =
+        AddModel("Model", {"onJoypadStickMove", "onJoypadIRMove", "onJoypadButtonDown", "onJoypadButtonUp"});
+    m_user->GetAIController()->AddAIInstance(model);
+    const auto runFrames = [&] {
+        for (int i = 0; i < 3; ++i) RunFrame();
+        return TakeTrace();
+    };
+    EXPECT_EQ(runFrames(), "");
+    const Testing::Gamepad first;
+    Testing::Gamepad second;
+    const std::string points = ",0,0,0,-1,0,0,-1,0,0,-1,0,0,-1";
+    EXPECT_EQ(runFrames(), "onJoypadIRMove,0" + points + " onJoypadIRMove,1" + points + " onJoypadIRMove,2" +
+                               points + " onJoypadIRMove,3" + points);
+
+    second.SetButton(true, SDL_CONTROLLER_BUTTON_X);
+    second.Move(SDL_CONTROLLER_AXIS_LEFTX, 16384);
+    EXPECT_EQ(runFrames(), "onJoypadButtonDown,1,3 onJoypadStickMove,1,0,0.5,0");
+    second.PullOut();
+    EXPECT_EQ(runFrames(), "onJoypadButtonUp,1,3 onJoypadStickMove,1,0,0,0");
+
+    // Scripts may choose a stick and buttons.
+    m_tree.ForwardInputEvent(HUDTree::kOnJoypadStickMove, 1, HUDTree::kCurrentUser, "Model");
+    m_tree.ForwardInputEvent(HUDTree::kOnJoypadButtonDown, 12, HUDTree::kCurrentUser, "Model");
+    m_tree.ForwardInputEvent(HUDTree::kOnJoypadButtonUp, 0, HUDTree::kCurrentUser, "Model");
+    first.Move(SDL_CONTROLLER_AXIS_LEFTY, 16384);
+    first.Move(SDL_CONTROLLER_AXIS_RIGHTY, 16384);
+    for (const SDL_GameControllerButton button : {SDL_CONTROLLER_BUTTON_A, SDL_CONTROLLER_BUTTON_START}) {
+        first.SetButton(true, button);
+        first.SetButton(false, button);
+    }
+    EXPECT_EQ(runFrames(), "onJoypadButtonDown,0,12 onJoypadStickMove,0,1,0,-0.5 onJoypadButtonUp,0,0");
 }
 
 TEST_F(HUDTree_InputTest, ATouchMovesAnObject) {

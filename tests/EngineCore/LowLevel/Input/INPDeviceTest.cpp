@@ -4,6 +4,7 @@
 
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "tests/Support/GLTest.h"
+#include "tests/Support/Gamepad.h"
 #include "tests/Support/InputEvents.h"
 
 namespace Corvane::EngineCore {
@@ -44,6 +45,14 @@ protected:
 
     INPDevice m_device;
     Testing::InputEvents m_events{GetWindow() ? GetWindow()->GetSDLWindow() : nullptr};
+};
+
+class INPDeviceGamepadTest : public INPDeviceTest {
+protected:
+    void SetUp() override {
+        INPDeviceTest::SetUp();
+        if (SDL_NumJoysticks() > 0) GTEST_SKIP() << "there are other joysticks";
+    }
 };
 
 }  // namespace
@@ -263,22 +272,95 @@ TEST_F(INPDeviceTest, NoKeyIsStuck) {
     EXPECT_EQ(m_device.GetKeysDown(), BitField256());
 }
 
-TEST_F(INPDeviceTest, AJoystickIsTheMotionSensor) {
-    EXPECT_EQ(m_device.GetJoypadAxis(), Vector3(0, 0, 1));
-    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
-    const int index = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 3, 0, 0);
-    if (index != 0) GTEST_SKIP() << "there are other joysticks";
+TEST_F(INPDeviceGamepadTest, OneIsTheMotionSensor) {
+    EXPECT_EQ(m_device.GetJoypadAxis(0, 0), Vector3(0, 0, 1));
+    Testing::Gamepad joystick;
+    joystick.Move(SDL_GameControllerAxis(0), 16384);
+    joystick.Move(SDL_GameControllerAxis(1), 8192);
+    joystick.Move(SDL_GameControllerAxis(2), -32768);
     m_device.Update();
-    SDL_Joystick* joystick = SDL_JoystickOpen(index);
-    const int16_t axes[] = {16384, 8192, -32768};
-    for (int i = 0; i < 3; ++i) SDL_JoystickSetVirtualAxis(joystick, i, axes[i]);
+    EXPECT_EQ(m_device.GetJoypadAxis(0, 0), Vector3(0.5f, -0.25f, 1));
+    EXPECT_EQ(m_device.GetJoypadAxis(1, 0), Vector3(0, 0, 1));
+    joystick.PullOut();
+    m_device.Update();
+    EXPECT_EQ(m_device.GetJoypadAxis(0, 0), Vector3(0, 0, 1));
+}
+
+TEST_F(INPDeviceGamepadTest, TheyKeepTheirPlaces) {
+    const auto describe = [&] {
+        m_device.Update();
+        std::string text;
+        for (uint8_t i = 0; i <= INPDevice::kJoypadCount; ++i)
+            text +=
+                std::to_string(m_device.GetJoypadType(i)) + (m_device.IsJoypadButtonDown(i, 0) ? "+ " : " ");
+        return text;
+    };
+    EXPECT_EQ(describe(), "3 0 0 0 0 ");
+    EXPECT_FALSE(m_device.SetForceFeedbackMagnitude(0, 1));
+    Testing::Gamepad first, second;
+    EXPECT_EQ(describe(), "5 5 0 0 0 ");
+    first.SetButton(true, SDL_CONTROLLER_BUTTON_A);
+    second.SetButton(true, SDL_CONTROLLER_BUTTON_A);
+    second.Move(SDL_CONTROLLER_AXIS_RIGHTY, -32768);
+    EXPECT_EQ(describe(), "5+ 5+ 0 0 0 ");
+    EXPECT_EQ(m_device.GetJoypadStickAxis(1, 1), Vector2(0, 1));
+
+    // What is pulled out lets go, and the others stay where they are.
+    first.PullOut();
+    EXPECT_EQ(describe(), "3 5+ 0 0 0 ");
+    const Testing::Gamepad others[4];
+    EXPECT_EQ(describe(), "5 5+ 5 5 0 ");
+    second.PullOut();
+    EXPECT_EQ(describe(), "5 5 5 5 0 ");
+    EXPECT_EQ(m_device.GetJoypadStickAxis(1, 1), Vector2());
+}
+
+TEST_F(INPDeviceGamepadTest, ButtonsChangeOnceAFrame) {
+    const Testing::Gamepad gamepad;
+    const auto takeButtons = [&] {
+        m_device.Update();
+        std::string text;
+        for (uint8_t i = 0; i < 32; ++i) {
+            if (m_device.IsJoypadButtonDown(0, i)) text += std::to_string(i) + " ";
+        }
+        return text;
+    };
+    EXPECT_EQ(takeButtons(), "");
+    for (int i = 0; i <= SDL_CONTROLLER_BUTTON_DPAD_RIGHT; ++i) {
+        gamepad.SetButton(true, SDL_GameControllerButton(i));
+        gamepad.SetButton(false, SDL_GameControllerButton(i));
+    }
+    gamepad.Move(SDL_CONTROLLER_AXIS_TRIGGERRIGHT, 32767);
+    EXPECT_EQ(takeButtons(), "0 1 2 3 4 6 7 8 9 10 11 12 14 15 16 ");
+    EXPECT_EQ(takeButtons(), "14 ");
+
+    // One is released during a pause, one is pressed in it.
+    m_device.Pause(true);
+    gamepad.Move(SDL_CONTROLLER_AXIS_TRIGGERRIGHT, -32768);
+    gamepad.SetButton(true, SDL_CONTROLLER_BUTTON_Y);
+    m_device.Pause(false);
+    EXPECT_EQ(takeButtons(), "");
+    gamepad.SetButton(false, SDL_CONTROLLER_BUTTON_Y);
+    gamepad.SetButton(true, SDL_CONTROLLER_BUTTON_X);
+    EXPECT_EQ(takeButtons(), "3 ");
+    m_device.Reset();
+    EXPECT_EQ(takeButtons(), "");
+}
+
+TEST_F(INPDeviceGamepadTest, VibratesWhileFramesRun) {
+    const Testing::Gamepad gamepad;
+    m_device.Update();
+    EXPECT_TRUE(m_device.SetForceFeedbackMagnitude(0, -2));
+    m_device.Update();
+    EXPECT_EQ(gamepad.GetVibration(), 0xFFFF);
+    SDL_Delay(600);
     SDL_JoystickUpdate();
+    EXPECT_EQ(gamepad.GetVibration(), 0);
     m_device.Update();
-    EXPECT_EQ(m_device.GetJoypadAxis(), Vector3(0.5f, -0.25f, 1));
-    SDL_JoystickClose(joystick);
-    SDL_JoystickDetachVirtual(index);
+    EXPECT_EQ(gamepad.GetVibration(), 0xFFFF);
+    EXPECT_TRUE(m_device.SetForceFeedbackMagnitude(0, 0));
     m_device.Update();
-    EXPECT_EQ(m_device.GetJoypadAxis(), Vector3(0.5f, -0.25f, 1));
+    EXPECT_EQ(gamepad.GetVibration(), 0);
 }
 
 }  // namespace Corvane::EngineCore
