@@ -212,7 +212,7 @@ void AnimController::PoseObject(std::span<const Player> players) const {
 }
 
 void AnimController::PoseJoints(std::span<Player> players, GFXSkinningData& pose) const {
-    pose.Lock(GFXSkinningData::kWrite);
+    if (!pose.Lock(GFXSkinningData::kWrite)) return;
     const GFXSkeleton::Joints& joints = pose.GetSkeleton()->GetJoints();
     for (uint32_t i = 0; i < joints.GetCount(); ++i) {
         const GFXSkeleton::Joint& bound = joints.GetValueAt(i);

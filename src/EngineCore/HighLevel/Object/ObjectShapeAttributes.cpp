@@ -14,7 +14,8 @@ enum StoredFlags : uint8_t { kHasMeshInstance = 0x2, kHasCurves = 0x4 };
 bool ObjectShapeAttributes::CopyMeshInstance(const GFXMeshInstance* source) {
     if (!source) return true;
     if (!m_meshInstance) m_meshInstance.reset(new GFXMeshInstance);
-    return m_meshInstance && m_meshInstance->Copy(*source);
+    if (m_meshInstance) m_meshInstance->Copy(*source);
+    return m_meshInstance != nullptr;
 }
 
 GFXCurve* ObjectShapeAttributes::AddCurve() {
@@ -86,10 +87,8 @@ bool ObjectShapeAttributes::LoadContent(File& file, uint8_t version) {
     uint8_t flags = kHasMeshInstance;
     if (version >= 29) file >> flags;
     m_meshInstance.reset(flags & kHasMeshInstance ? new GFXMeshInstance : nullptr);
-    if (!m_meshInstance || m_meshInstance->Load(file, version)) return true;
-    m_meshInstance = nullptr;
-    Log::Warning(Log::kLoadSave, "Could not load mesh instance data");
-    return false;
+    if (m_meshInstance) m_meshInstance->Load(file, version);
+    return true;
 }
 
 bool ObjectShapeAttributes::SaveContent(File& file) {

@@ -35,11 +35,11 @@ Settings::DepthBlur GetDepthBlur(const ObjectCameraAttributes& lens) {
             getShare(effects.depthBlurFocusMax), near, far};
 }
 
-void AddLensEffects(const ObjectCameraAttributes& lens, uint32_t eye, Settings& settings) {
+void AddLensEffects(const ObjectCameraAttributes& lens, Settings& settings) {
     const ObjectCameraAttributes::Effects& effects = lens.effects;
     settings.motionBlur = std::min(GetFactor(effects.motionBlurFactor), kMostOfPrevious);
     settings.depthBlur = GetDepthBlur(lens);
-    settings.velocityBlur = {GetFactor(effects.velocityBlurFactor), lens.GetViewProjectionMatrix(), eye};
+    settings.velocityBlur = {GetFactor(effects.velocityBlurFactor), lens.GetViewProjectionMatrix()};
     settings.distortion = {GetFactor(effects.distortionFactor) * Math::Saturate(effects.distortionAmplitude),
                            Clamp(effects.distortionFrequency, 0, 10),
                            Clamp(effects.distortionTiling, 0.1f, 1000)};
@@ -68,12 +68,13 @@ void AddSceneEffects(const SceneSettings& scene, Settings& settings) {
 
 void Renderer::BeginScreenEffects(const RendererView& view) {
     Settings settings;
+    settings.eye = m_eye;
     AddSceneEffects(view.GetSettings(), settings);
     // What spreads would stop at the edge of a piece, and mix the lines of two eyes.
     if (m_isPiece || m_isInterlaced)
         settings.bloom = {};
     else
-        AddLensEffects(view.GetLens(), m_eye, settings);
+        AddLensEffects(view.GetLens(), settings);
     // Its waves go over the whole target, and would carry a part of one eye's picture into the other's.
     if (m_stereoAspect != 1) settings.distortion = {};
     // They would leave the target without the depths that hide parts of the overlay.

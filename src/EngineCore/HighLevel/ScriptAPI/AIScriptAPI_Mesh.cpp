@@ -122,8 +122,11 @@ void ComputeNormals(const Subset& subset, Degrees angle) {
     if (angle >= 2 * Math::kPi) {
         subset->ComputeAverageNormals();
     } else {
+        const bool hadIB = subset->GetIB();
         subset->ComputeNormals();
         subset->SmoothNormals(angle);
+        // Many vertices had only their flat normals to tell them apart.
+        if (hadIB && subset->BuildIB()) subset->OptimizeIB();
     }
 }
 

@@ -76,7 +76,7 @@ std::optional<Joint> ReadArgument(ArgumentType<Joint>, const ScriptCall& call, u
 
 template <typename Change>
 void Edit(const Joint& joint, Change change) {
-    joint.pose->Lock(GFXSkinningData::kWrite);
+    if (!joint.pose->Lock(GFXSkinningData::kWrite)) return;
     change(*joint.operator->());
     joint.pose->Unlock();
     joint.object->SetRuntime(Object::kRuntimeBoundsOutOfDate, true);

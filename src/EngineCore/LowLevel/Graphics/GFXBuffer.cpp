@@ -16,7 +16,7 @@ GFXBuffer::~GFXBuffer() {
 bool GFXBuffer::AllocData(uint32_t count, uint32_t stride) {
     FreeData();
     m_stride = stride;
-    return Reallocate(count, false);
+    return Reallocate(count);
 }
 
 void GFXBuffer::FreeData() {
@@ -40,10 +40,14 @@ void GFXBuffer::SwapData(GFXBuffer& other) {
 }
 
 bool GFXBuffer::Resize(uint32_t count) {
-    return count == m_count || Reallocate(count, true);
+    if (count == m_count) return true;
+    if (!Reallocate(count)) return false;
+    // Without a device copy, it is drawn all the same.
+    AllocDeviceData(true);
+    return true;
 }
 
-bool GFXBuffer::Reallocate(uint32_t count, bool upload) {
+bool GFXBuffer::Reallocate(uint32_t count) {
     uint8_t* data = nullptr;
     const size_t size = size_t(count) * m_stride;
     if (size > 0) {
@@ -62,7 +66,6 @@ bool GFXBuffer::Reallocate(uint32_t count, bool upload) {
     m_data = data;
     m_count = count;
     OnResized();
-    AllocDeviceData(upload);
     return true;
 }
 
@@ -92,7 +95,9 @@ void GFXBuffer::Unlock(uint32_t count) {
     if (IsLockedForWriting()) {
         ++m_revision;
         const size_t size = std::min(m_lockedSize, size_t(count) * m_stride);
-        if (m_deviceBuffer && size > 0) {
+        if (size > 0 && !m_deviceBuffer) {
+            AllocDeviceData(true);
+        } else if (size > 0) {
             GFXDevice::GetInstance()->UpdateHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), m_locked - m_data,
                                                            size, m_locked, m_lockOption == kDiscard);
         }

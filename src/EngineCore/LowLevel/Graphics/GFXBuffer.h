@@ -9,8 +9,8 @@
 namespace Corvane::EngineCore {
 
 /// What vertex and index buffers share: elements in system memory that callers lock, read and write, and a
-/// copy of them on the device where it grants one. Without that copy, draws take the elements from system
-/// memory.
+/// copy of them on the device where it grants one, from the first write on. Without that copy, draws take the
+/// elements from system memory.
 class GFXBuffer : public Allocated<Memory::kMeshes>, public RefCounter, public GFXDeviceObject {
 public:
     enum Usage : uint8_t { kStatic = 0, kDynamic = 1 };
@@ -49,7 +49,7 @@ protected:
     explicit GFXBuffer(Usage usage) : m_usage(usage) {}
     ~GFXBuffer() override;
 
-    /// Replaces the content by zeros. A refused device copy is no failure.
+    /// Replaces the content by zeros.
     bool AllocData(uint32_t count, uint32_t stride);
     void FreeData();
     void SwapData(GFXBuffer& other);
@@ -62,7 +62,7 @@ protected:
     uint32_t m_stride = 0;
 
 private:
-    bool Reallocate(uint32_t count, bool upload);
+    bool Reallocate(uint32_t count);
 
     uint8_t* m_data = nullptr;
     uint8_t* m_locked = nullptr;

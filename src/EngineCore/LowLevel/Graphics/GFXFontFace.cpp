@@ -104,9 +104,11 @@ GFXGlyphPicture GFXFontFace::Draw(uint32_t index, uint32_t height, uint32_t plac
     }
     const FT_Bitmap& bitmap = slot->bitmap;
     uint32_t x, y;
-    if (bitmap.width == 0 || bitmap.rows == 0 || !Allocate(bitmap.width, bitmap.rows, x, y)) return {};
+    if (bitmap.width == 0 || bitmap.rows == 0 || !m_texels.SetDataSize(bitmap.width * bitmap.rows * 4) ||
+        !Allocate(bitmap.width, bitmap.rows, x, y)) {
+        return {};
+    }
 
-    m_texels.SetDataSize(bitmap.width * bitmap.rows * 4);
     uint8_t* texel = m_texels.GetData();
     for (uint32_t row = bitmap.rows; row-- > 0;) {
         const uint8_t* coverage = bitmap.buffer + ptrdiff_t(row) * bitmap.pitch;

@@ -3,7 +3,6 @@
 #include <iconv.h>
 
 #include <algorithm>
-#include <cstring>
 
 namespace Corvane::EngineCore {
 
@@ -76,13 +75,23 @@ constexpr uint8_t kHamza = 0xC1;
 constexpr uint8_t kEndsOfJoins[] = {0x1F, 0x7F, 0x80, 0x84, 0x94, 0x95, 0x96, 0x97, kHamza, 0xC2, 0xC3, 0xC4,
                                     0xC5, 0xC7, 0xC9, 0xCF, 0xD0, 0xD1, 0xD2, 0xE8, 0xE9,   0xF8, 0xF9};
 
-/// Between words; 0xBF is the Arabic question mark.
-bool IsBreakCharacter(uint16_t glyph) {
-    return glyph == 0xBF || (glyph < 0x80 && std::strchr(" \n.:;?!<>@()[]\"", glyph));
+/// Arabic punctuation and a few other signs have their places among the letters.
+constexpr uint8_t kSigns[] = {0xA0, 0xA4, 0xAC, 0xAD, 0xBB, 0xBF};
+
+bool IsLetter(uint16_t glyph) {
+    return glyph == 0x1F || (glyph >= 0x7F && std::ranges::find(kSigns, glyph) == std::end(kSigns));
 }
 
-bool JoinsNext(uint16_t glyph) {
-    return !IsBreakCharacter(glyph) && std::ranges::find(kEndsOfJoins, glyph) == std::end(kEndsOfJoins);
+/// They stand above or below a letter, and don't keep it from joining the next.
+bool IsVowelMark(uint16_t glyph) {
+    return glyph >= 0xEB && glyph <= 0xF2;
+}
+
+/// Whether the letter before this place joins what comes there.
+bool JoinsPrevious(const uint16_t* glyphs, uint32_t place) {
+    while (place > 0 && IsVowelMark(glyphs[place - 1])) --place;
+    return place > 0 && IsLetter(glyphs[place - 1]) &&
+           std::ranges::find(kEndsOfJoins, glyphs[place - 1]) == std::end(kEndsOfJoins);
 }
 
 }  // namespace
@@ -114,8 +123,8 @@ bool GFXFont::JoinLamAlef(Array<uint16_t>& glyphs, uint16_t glyph) {
     if (count == 0 || glyphs[count - 1] != kLam || std::ranges::find(kAlefs, glyph) == std::end(kAlefs))
         return false;
     // Only the plain alef has both forms.
-    const bool joinsPrevious = glyph == kAlef && count > 1 && JoinsNext(glyphs[count - 2]);
-    glyphs[count - 1] = joinsPrevious ? kFinal : kIsolated;
+    const bool isFinal = glyph == kAlef && JoinsPrevious(glyphs.GetData(), count - 1);
+    glyphs[count - 1] = isFinal ? kFinal : kIsolated;
     return true;
 }
 
@@ -125,9 +134,9 @@ void GFXFont::ConvertGlyphListToCursive(uint16_t* glyphs, uint32_t count) const 
         const auto* letter =
             std::ranges::find(kCursiveLetters, glyphs[i], [](const CursiveLetter& row) { return row.slot; });
         if (letter == std::end(kCursiveLetters)) continue;
-        const bool joinsPrevious = i > 0 && JoinsNext(glyphs[i - 1]);
-        const bool endsWord = i + 1 == count || IsBreakCharacter(glyphs[i + 1]) || glyphs[i + 1] == kHamza;
-        if (joinsPrevious)
+        const uint16_t* const next = std::find_if_not(glyphs + i + 1, glyphs + count, IsVowelMark);
+        const bool endsWord = next == glyphs + count || !IsLetter(*next) || *next == kHamza;
+        if (JoinsPrevious(glyphs, i))
             glyphs[i] = endsWord ? letter->final : letter->medial;
         else if (!endsWord)
             glyphs[i] = letter->initial;

@@ -130,9 +130,12 @@ bool GFXMeshInstance::UpdateRuntimeDynamicIB(uint32_t subset, const Frustum& fru
     if (!ib) return true;
     GFXMeshSubset* const meshSubset = m_mesh->GetSubset(subset);
     const GFXCullingTree* const tree = meshSubset ? meshSubset->GetCullingTree() : nullptr;
-    // Scripts may have changed the mesh. What has no tree any more can't be drawn either.
-    if (!tree || (tree->GetIndexCount() > ib->GetCount() && !ib->Resize(tree->GetIndexCount()))) return false;
-    return tree->UpdateIB(*ib, frustum) && ib->GetDrawCount() > 0;
+    const bool isCulled = tree &&
+                          (tree->GetIndexCount() <= ib->GetCount() || ib->Resize(tree->GetIndexCount())) &&
+                          tree->UpdateIB(*ib, frustum);
+    if (isCulled) return ib->GetDrawCount() > 0;
+    m_dynamicIBs[subset] = nullptr;
+    return true;
 }
 
 GFXIndexBuffer* GFXMeshInstance::ChooseIB(uint32_t subset, float lod) const {
@@ -162,13 +165,12 @@ bool GFXMeshInstance::SearchReferencedResources(uint32_t type, ResourceRefs& ref
     return hasAdded;
 }
 
-bool GFXMeshInstance::Copy(const GFXMeshInstance& source) {
+void GFXMeshInstance::Copy(const GFXMeshInstance& source) {
     m_options = source.m_options;
     m_opacity = source.m_opacity;
     SetMesh(source.m_mesh);
     m_materials = source.m_materials;
     CopyVBs(source.m_colorVBs, m_colorVBs);
-    return true;
 }
 
 void GFXMeshInstance::CopyVBs(const VBs& source, VBs& list) {
@@ -210,7 +212,7 @@ uint32_t GFXMeshInstance::GetVertexCount(uint32_t subset) const {
     return meshSubset && meshSubset->GetVB() ? meshSubset->GetVB()->GetCount() : 0;
 }
 
-bool GFXMeshInstance::Load(File& file, uint8_t version) {
+void GFXMeshInstance::Load(File& file, uint8_t version) {
     if (version >= 2) file >> m_options;
     // Only billboards had their bits from the beginning.
     if (version <= 32) m_options &= kPointBillboard | kAxisBillboard;
@@ -239,7 +241,6 @@ bool GFXMeshInstance::Load(File& file, uint8_t version) {
         FindPreLitMaterials();
         Optimize();
     }
-    return true;
 }
 
 void GFXMeshInstance::LoadMesh(File& file) {

@@ -85,6 +85,7 @@ public:
     /// Null for a subset that is always drawn whole.
     GFXIndexBuffer* GetRuntimeDynamicIB(uint32_t subset) const { return Get(m_dynamicIBs, subset); }
     /// Prepares a subset for a view, which is given in the object's space. False when the subset is not seen.
+    /// One that has lost its culling tree, as scripts have changed the mesh, is drawn whole again.
     bool UpdateRuntimeDynamicIB(uint32_t subset, const Frustum& frustum);
     /// The indices to draw for a factor that is 1 up close.
     GFXIndexBuffer* ChooseIB(uint32_t subset, float lod) const;
@@ -98,14 +99,14 @@ public:
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const;
 
     /// Everything but light maps and overrides.
-    bool Copy(const GFXMeshInstance& source);
+    void Copy(const GFXMeshInstance& source);
     /// Of an instance with the same mesh.
     void CopyLightMapVBs(const GFXMeshInstance& source) { CopyVBs(source.m_lightMapVBs, m_lightMapVBs); }
     /// Drops the colours and light maps that the materials don't use.
     void Optimize();
 
     /// The rest of a section in the record of an object, whose version decides what is in it.
-    bool Load(File& file, uint8_t version);
+    void Load(File& file, uint8_t version);
     bool Save(File& file);
 
 private:

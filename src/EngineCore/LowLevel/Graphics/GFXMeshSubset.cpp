@@ -108,6 +108,12 @@ void GFXMeshSubset::RemoveIB() {
 void GFXMeshSubset::OptimizeIB() {
     if (!m_ib) return;
     m_ib->Optimize();
+    WeldVertices();
+    // Devices take indices of 16 bits only. Without any, there may be more vertices.
+    if (m_ib->GetIndexSize() != sizeof(uint16_t) && m_lods.IsEmpty()) RemoveIB();
+}
+
+void GFXMeshSubset::WeldVertices() {
     Array<uint32_t> corners;
     GFXVertexPlaces places;
     if (!GetTriangles(corners) || !places.Find(*m_vb)) return;
@@ -147,18 +153,21 @@ void GFXMeshSubset::OptimizeIB() {
     }
     if (kept.GetCount() == count) return;
 
-    const Ref<GFXVertexBuffer> vertices = m_vb->CreateSelection(kept);
-    const Ref<GFXVertexBuffer> tangents = GetTangentVB() ? m_tangentVB->CreateSelection(kept) : nullptr;
-    if (!vertices) return;
-    SetVB(vertices);
-    m_tangentVB = tangents;
     const auto renumber = [&](const GFXIndexBuffer& ib) {
         Array<uint32_t> indices = ib.GetIndices();
         for (uint32_t& index : indices) index = numbers[index];
         return GFXIndexBuffer::Create(indices, ib.GetUsage());
     };
-    SetIB(renumber(*m_ib));
-    for (GFXLODInfo& lod : m_lods) lod.ib = renumber(*lod.ib);
+    const Ref<GFXVertexBuffer> vertices = m_vb->CreateSelection(kept);
+    const Ref<GFXVertexBuffer> tangents = GetTangentVB() ? m_tangentVB->CreateSelection(kept) : nullptr;
+    const Ref<GFXIndexBuffer> indices = renumber(*m_ib);
+    if (!vertices || !indices) return;
+    SetVB(vertices);
+    m_tangentVB = tangents;
+    SetIB(indices);
+    // Those that get no memory are left out.
+    const Array<GFXLODInfo> lods = std::move(m_lods);
+    for (const GFXLODInfo& lod : lods) AddLOD(renumber(*lod.ib), lod.threshold);
 }
 
 void GFXMeshSubset::AddLOD(GFXIndexBuffer* ib, float threshold) {

@@ -62,7 +62,7 @@ public:
     bool BuildIB();
     /// Gives each corner of a triangle a vertex of its own. Levels of detail go.
     void RemoveIB();
-    /// Welds equal vertices and drops unused ones.
+    /// Welds equal vertices and drops unused ones. When there are still too many for indices, these go.
     void OptimizeIB();
 
     // Levels of detail, in the order of falling thresholds.
@@ -113,6 +113,7 @@ public:
     bool Save(File& file);
 
 private:
+    void WeldVertices();
     bool LoadLODs(File& file);
     bool LoadJoints(File& file, uint8_t version);
     bool HasDamagedIndices(const GFXIndexBuffer* ib) const;

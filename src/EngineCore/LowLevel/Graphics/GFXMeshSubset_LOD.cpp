@@ -231,7 +231,8 @@ bool GFXMeshSubset::GenerateLOD(float threshold, float ratio) {
     if (count == 0 || count == oldCount) return false;
 
     const Ref<GFXIndexBuffer> ib = GFXIndexBuffer::Create(simplifier.GetCorners());
-    if (!ib) return false;
+    // With wider indices, the subset would disappear far away.
+    if (!ib || ib->GetIndexSize() != sizeof(uint16_t)) return false;
     AddLOD(ib, threshold);
     Log::MessageF(Log::kGeneral, "%d faces removed ( %d%% left )", oldCount - count,
                   int(100.f * float(count) / float(oldCount)));

@@ -110,7 +110,7 @@ public:
     bool EncodeToTGA(Buffer* file) { return Encode(".tga", *file); }
     bool EncodeToJPG(Buffer* file) { return Encode(".jpg", *file); }
     /// Puts the picture into the cache, as a TGA file unless the name ends with ".jpg". A texture of that
-    /// name shows it at once.
+    /// name shows it as soon as the file is decoded.
     bool SaveToTexture(const String& name);
 
     /// The file knows the size, not the pixels.

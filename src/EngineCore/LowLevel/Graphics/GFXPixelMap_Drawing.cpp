@@ -204,12 +204,47 @@ void GFXPixelMap::ApplyFilterLaplace() {
 }
 
 void GFXPixelMap::ApplyFilterBox(uint16_t radius) {
-    if (radius == 0 || radius > kMaxFilterRadius) return;
+    // All four channels at once.
+    typedef uint32_t Channels __attribute__((vector_size(16)));
+
+    if (!m_locked || radius == 0 || radius > kMaxFilterRadius) return;
+    const int width = m_width, height = m_height;
     const uint32_t count = (2u * radius + 1) * (2u * radius + 1);
-    Array<float> weights;
-    if (weights.AddEmpty(count) == weights.kNone) return;
-    std::fill(weights.begin(), weights.end(), 1 / float(count));
-    ApplyCustomKernel(radius, weights.GetData());
+    // As they were before the filter. Pixels outside the map are like those at its edge.
+    const Array<Pixel> source = m_pixels;
+    // Of each column, the sum of the pixels around the current row. On the way through the map, a sum only
+    // wins a pixel at one end and loses one at the other.
+    Array<Channels> columns;
+    if (source.GetCount() != m_pixels.GetCount() || columns.AddEmpty(m_width) == columns.kNone) return;
+    const auto getRow = [&](int y) { return &source[uint32_t(std::clamp(y, 0, height - 1) * width)]; };
+    const auto getColumn = [&](int x) { return columns[uint32_t(std::clamp(x, 0, width - 1))]; };
+    const auto toChannels = [](Pixel pixel) {
+        return Channels{pixel.red, pixel.green, pixel.blue, pixel.alpha};
+    };
+    const auto addRow = [&](int y) {
+        const Pixel* pixel = getRow(y);
+        for (Channels& column : columns) column += toChannels(*pixel++);
+    };
+    for (int y = -radius; y < radius; ++y) addRow(y);
+
+    Pixel* pixel = m_pixels.GetData();
+    for (int y = 0; y < height; ++y) {
+        addRow(y + radius);
+        Channels sum = {};
+        for (int x = -radius; x < radius; ++x) sum += getColumn(x);
+        for (int x = 0; x < width; ++x, ++pixel) {
+            sum += getColumn(x + radius);
+            const Channels mean = sum / count;
+            pixel->red = uint8_t(mean[0]);
+            pixel->green = uint8_t(mean[1]);
+            pixel->blue = uint8_t(mean[2]);
+            pixel->alpha = uint8_t(mean[3]);
+            sum -= getColumn(x - radius);
+        }
+        const Pixel* last = getRow(y - radius);
+        for (Channels& column : columns) column -= toChannels(*last++);
+    }
+    m_needsUpload = true;
 }
 
 }  // namespace Corvane::EngineCore

@@ -44,6 +44,7 @@ void GFXScreenEffects::Begin(const Settings& settings, GFXColor background) {
     if (!m_device.HasScreenEffects()) {
         // These two need no copy of the picture.
         m_settings = {};
+        m_settings.eye = settings.eye;
         m_settings.levels = settings.levels;
         m_settings.saturation = settings.saturation;
     }
@@ -116,12 +117,13 @@ bool GFXScreenEffects::Blur(const GFXSurface& picture, uint32_t level) {
 }
 
 void GFXScreenEffects::BlurByMotion() {
-    const bool hasPrevious = std::exchange(m_hasPreviousPicture, false);
+    PreviousView& previous = m_previousViews[m_settings.eye];
+    const bool hasPrevious = std::exchange(previous.hasPicture, false);
     if (!(m_settings.motionBlur > 0)) return;
     ShowPicture();
     if (hasPrevious) DrawOverPicture().Picture(*m_previousPicture, Draw::kBlend, m_settings.motionBlur);
-    m_hasPreviousPicture = CopyPicture(m_previousPicture);
-    if (m_hasPreviousPicture) m_picture = m_previousPicture;
+    previous.hasPicture = CopyPicture(m_previousPicture);
+    if (previous.hasPicture) m_picture = m_previousPicture;
 }
 
 void GFXScreenEffects::BlurByDepth() {
@@ -137,15 +139,16 @@ void GFXScreenEffects::BlurByDepth() {
 
 void GFXScreenEffects::BlurByVelocity() {
     const Settings::VelocityBlur& blur = m_settings.velocityBlur;
-    PreviousView& previous = m_previousViews[blur.eye];
-    const bool hasPrevious = std::exchange(previous.isThere, false);
+    PreviousView& previous = m_previousViews[m_settings.eye];
+    const bool hasPrevious = std::exchange(previous.hasProjection, false);
     if (!(blur.factor > 0) || !m_isOffScreen) return;
     const GFXSurface* picture = GetPicture();
     Matrix44 inverse;
     if (picture && hasPrevious && inverse.SetInverse(blur.viewProjection)) {
         ReplacePicture().VelocityBlur(*picture, m_frame.depth, blur.factor, previous.projection, inverse);
     }
-    previous = {blur.viewProjection, true};
+    previous.projection = blur.viewProjection;
+    previous.hasProjection = true;
 }
 
 void GFXScreenEffects::Distort() {
@@ -158,13 +161,14 @@ void GFXScreenEffects::Distort() {
 }
 
 void GFXScreenEffects::Bloom() {
-    const bool hasBrightness = std::exchange(m_hasBrightness, false);
+    PreviousView& previous = m_previousViews[m_settings.eye];
+    const bool hasBrightness = std::exchange(previous.hasBrightness, false);
     const Settings::Bloom& bloom = m_settings.bloom;
     const GFXSurface* picture = bloom.intensity > 0 ? GetPicture() : nullptr;
     if (!picture || !m_brightness.Create(picture->GetWidth() / 2u, picture->GetHeight() / 2u)) return;
     Draw(m_device, m_brightness.object)
         .HighPass(*picture, bloom.threshold, bloom.coloring, hasBrightness ? 1 - bloom.trail : 1);
-    m_hasBrightness = true;
+    previous.hasBrightness = true;
 
     // Wider and wider.
     uint32_t last = 0;

@@ -33,7 +33,6 @@ public:
         struct VelocityBlur {
             float factor = 0;
             Matrix44 viewProjection;
-            uint32_t eye = 0;  ///< 0 or 1, when a frame is drawn for two
         };
         struct Distortion {
             float amplitude = 0;
@@ -45,6 +44,7 @@ public:
             Vector3 color = {1, 1, 1};
         };
 
+        uint32_t eye = 0;      ///< 0 or 1, when a frame is drawn for two
         float motionBlur = 0;  ///< the share of the frame before
         DepthBlur depthBlur;
         VelocityBlur velocityBlur;
@@ -64,8 +64,7 @@ public:
     void End();
     /// The next picture has nothing to do with the ones before.
     void ForgetFrames() {
-        m_hasPreviousPicture = m_hasBrightness = false;
-        for (PreviousView& view : m_previousViews) view.isThere = false;
+        for (PreviousView& view : m_previousViews) view = {};
     }
 
 private:
@@ -124,18 +123,18 @@ private:
     /// From a quarter of the target's size on, each has half the size of the one before.
     Level m_levels[kMaxLevels];
 
-    // Of the frame before.
+    // Of the frame before. Two eyes have their pictures side by side in the same textures.
 
     Vector2 m_previousSize;
     Ref<GFXTexture> m_previousPicture;
-    bool m_hasPreviousPicture = false;
+    Canvas m_brightness;
     struct PreviousView {
+        bool hasPicture = false;
+        bool hasBrightness = false;
+        bool hasProjection = false;
         Matrix44 projection;
-        bool isThere = false;
     };
     PreviousView m_previousViews[2];  ///< by eye
-    Canvas m_brightness;
-    bool m_hasBrightness = false;
 };
 
 }  // namespace Corvane::EngineCore

@@ -62,7 +62,8 @@ private:
 
 bool GFXSkin::Update(GFXVertexBuffer* vertices, GFXVertexBuffer* tangents,
                      std::span<const Matrix44* const> joints, uint32_t pose) {
-    const bool isSameMesh = m_vertices && m_source == vertices && m_sourceRevision == vertices->GetRevision();
+    const bool isSameMesh = m_vertices && m_source == vertices &&
+                            m_sourceRevision == vertices->GetRevision() && m_tangentSource == tangents;
     if (isSameMesh && pose == m_pose) return true;
     if (!isSameMesh && !CreateBuffers(*vertices, tangents)) return false;
     m_pose = pose;
@@ -107,6 +108,7 @@ bool GFXSkin::CreateBuffers(GFXVertexBuffer& vertices, GFXVertexBuffer* tangents
     }
     m_source = &vertices;
     m_sourceRevision = vertices.GetRevision();
+    m_tangentSource = tangents;
     return true;
 }
 

@@ -14,7 +14,7 @@ class GFXSkin {
 public:
     /// The matrices are those that the vertices' joint indices count; null stands for a joint that is not
     /// there, and moves nothing. Does nothing while `pose`, a number that changes whenever any of them does,
-    /// and the vertices are the same as before. False, without buffers, when there is no memory.
+    /// the vertices and the tangents are the same as before. False, without buffers, when there is no memory.
     bool Update(GFXVertexBuffer* vertices, GFXVertexBuffer* tangents, std::span<const Matrix44* const> joints,
                 uint32_t pose);
 
@@ -28,6 +28,7 @@ private:
 
     Ref<GFXVertexBuffer> m_source;
     uint32_t m_sourceRevision = 0;
+    Ref<GFXVertexBuffer> m_tangentSource;
     Ref<GFXVertexBuffer> m_vertices;
     Ref<GFXVertexBuffer> m_tangents;
     uint32_t m_pose = 0;

@@ -13,24 +13,30 @@ void GFXSkinningData::SetSkeleton(GFXSkeleton* skeleton) {
     m_skeleton = skeleton;
     m_isOutOfDate = false;
     m_joints.RemoveAll(true);
-    if (!skeleton) return;
-    m_joints.AddEmpty(skeleton->GetJointCount());
     SetInitialPose();
 }
 
 void GFXSkinningData::SetInitialPose() {
     if (!m_skeleton) return;
-    Lock(kWrite);
+    m_joints.RemoveAll(false);
+    if (Lock(kWrite)) Unlock();
+}
+
+bool GFXSkinningData::MatchSkeleton() {
+    if (HasAllJoints()) return true;
+    m_joints.RemoveAll(false);
+    m_isOutOfDate = true;
+    if (m_joints.AddEmpty(m_skeleton->GetJointCount()) == m_joints.kNone) return false;
     for (uint32_t i = 0; i < m_joints.GetCount(); ++i) {
         const GFXSkeleton::Joint& bound = m_skeleton->GetJoint(uint8_t(i));
-        m_joints[i] = {};
         m_joints[i].localTranslation = bound.translation;
         m_joints[i].localRotation = bound.rotation;
     }
-    Unlock();
+    return true;
 }
 
 bool GFXSkinningData::Lock(LockMode mode) {
+    if (!MatchSkeleton()) return false;
     m_lockMode = mode;
     return true;
 }
@@ -46,8 +52,8 @@ void GFXSkinningData::Unlock() {
 
 void GFXSkinningData::Update() {
     static uint32_t s_lastRevision = 0;
+    if (MatchSkeleton()) UpdateJoints();
     m_isOutOfDate = false;
-    UpdateJoints();
     OnPoseChanged(++s_lastRevision);
 }
 
@@ -92,7 +98,7 @@ void GFXSkinningData::OnPoseChanged(uint32_t revision) {
 }
 
 void GFXSkinningData::Follow(const GFXSkinningData& leader) {
-    if (!m_skeleton) return;
+    if (!m_skeleton || !MatchSkeleton()) return;
     m_isOutOfDate = false;
     const bool hasSameSkeleton = leader.m_skeleton == m_skeleton;
     for (uint32_t i = 0; i < leader.m_joints.GetCount(); ++i) {

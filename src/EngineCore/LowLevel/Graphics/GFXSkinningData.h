@@ -54,6 +54,7 @@ public:
     /// Another number after each change, which no earlier pose had, here or in other skinning data.
     uint32_t GetRevision() const { return GetUpdated().m_revision; }
 
+    /// False when there is no memory for the skeleton's joints.
     bool Lock(LockMode mode);
     /// Changes the pose, and those that follow it, unless the lock was for reading.
     void Unlock();
@@ -67,9 +68,14 @@ public:
 private:
     GFXSkinningData& GetUpdated() const {
         GFXSkinningData& self = const_cast<GFXSkinningData&>(*this);
-        if (m_isOutOfDate && m_lockMode != kWrite) self.Update();
+        if ((m_isOutOfDate || !HasAllJoints()) && m_lockMode != kWrite) self.Update();
         return self;
     }
+    bool HasAllJoints() const {
+        return m_joints.GetCount() == (m_skeleton ? m_skeleton->GetJointCount() : 0u);
+    }
+    /// Begins anew when the skeleton has got other joints. False without memory.
+    bool MatchSkeleton();
     void Update();
     void UpdateJoints();
     void UpdateJoint(Joint& joint, const GFXSkeleton::Joint& bound);

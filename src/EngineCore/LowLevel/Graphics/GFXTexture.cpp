@@ -196,6 +196,7 @@ bool GFXTexture::FinishLoading() {
         !CreateDeviceData(ImageUtils::kRGB, kStatic, uint16_t(decoder->GetWidth()),
                           uint16_t(decoder->GetHeight()), uint8_t(decoder->GetLevelCount()),
                           decoder->GetPixels(), decoder->GetPixelsSize())) {
+        DestroyDeviceData();
         Log::WarningF(Log::kLoadSave, "Could not load texture '%s'", GetName().GetText());
     }
     return true;

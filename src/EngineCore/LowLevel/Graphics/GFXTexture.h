@@ -47,7 +47,7 @@ public:
     /// takes as it is, editors with what people paint.
     static Array<const ImageUtils::FileFormat*> GetFileFormats();
     /// The file's ending tells its format. A JPEG file is decoded on a thread of its own: the texture stays
-    /// empty until `FinishLoading` finds it done.
+    /// as it is until `FinishLoading` finds it done.
     bool CreateFromFile(const String& path);
     void Destroy();
 
@@ -72,6 +72,8 @@ private:
 
     bool LoadNewerExport();
     bool LoadFileOf(const char* extension);
+    /// The same as `CreateFromFile`, but the old texels stay until there are new ones.
+    bool ReadFile(const String& path);
     bool CreateFromContainer(File& file, const ImageUtils::FileFormat& fileFormat);
     bool CreateFromPicture(File& file, const ImageUtils::FileFormat& fileFormat);
     bool CreateFromJPG(File& file);

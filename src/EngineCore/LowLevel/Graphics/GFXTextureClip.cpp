@@ -39,12 +39,8 @@ GFXTexture* GFXTextureClip::GetTextureAtTime(double seconds) const {
 }
 
 bool GFXTextureClip::SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const {
-    if (type != kTexture && type != ResourceRef::kEveryType) return false;
     bool hasAdded = false;
-    for (const GFXTexture* texture : m_textures) {
-        if (onlyModified && !texture->HasBeenModified()) continue;
-        hasAdded |= refs.AddIfNotPresent({kTexture, texture->GetName()});
-    }
+    for (const GFXTexture* texture : m_textures) hasAdded |= texture->AddReference(type, refs, onlyModified);
     return hasAdded;
 }
 

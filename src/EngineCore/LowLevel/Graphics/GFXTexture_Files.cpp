@@ -75,6 +75,7 @@ bool GFXTexture::Load() {
     const auto load = [this](const ImageUtils::FileFormat* format) { return LoadFileOf(format->extension); };
     const Array<const ImageUtils::FileFormat*> formats = GetFileFormats();
     if (!LoadNewerExport() && std::none_of(formats.begin(), formats.end(), load)) {
+        Destroy();
         Log::WarningF(Log::kLoadSave, "Could not load texture '%s'", GetName().GetText());
         return false;
     }
@@ -110,18 +111,24 @@ bool GFXTexture::LoadNewerExport() {
         FileUtils::GetFileLastWriteTime(getPath(environment.workPath, "tga"), sourceTime) &&
         FileUtils::GetFileLastWriteTime(exported, exportTime) &&
         FileUtils::CompareFileTime(sourceTime, exportTime) < 0;
-    return isExportNewer && CreateFromFile(exported);
+    return isExportNewer && ReadFile(exported);
 }
 
 bool GFXTexture::LoadFileOf(const char* extension) {
     const EngineEnvironment& environment = EngineEnvironment::Get();
     const String path = ResourceFactory::GetFilePath(kTexture, GetName(), extension);
-    return (!environment.overridePath.IsEmpty() && CreateFromFile(environment.overridePath + path)) ||
-           CreateFromFile(environment.workPath + path);
+    return (!environment.overridePath.IsEmpty() && ReadFile(environment.overridePath + path)) ||
+           ReadFile(environment.workPath + path);
 }
 
 bool GFXTexture::CreateFromFile(const String& path) {
+    if (ReadFile(path)) return true;
     Destroy();
+    return false;
+}
+
+bool GFXTexture::ReadFile(const String& path) {
+    m_decoder.reset();
     const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(path);
     const String extension = format ? format->extension : "";
     if (ResourceFactory::GetTypeByExtension(extension) != kTexture) {

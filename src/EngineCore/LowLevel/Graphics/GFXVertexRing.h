@@ -18,7 +18,6 @@ public:
     void EndBatch(uint32_t count = 0xFFFFFFFF);
 
     GFXVertexBuffer* GetBuffer() const { return m_buffer; }
-    uint32_t GetVertexCount() const { return m_buffer ? m_buffer->GetCount() : 0; }
 
 private:
     Ref<GFXVertexBuffer> m_buffer;

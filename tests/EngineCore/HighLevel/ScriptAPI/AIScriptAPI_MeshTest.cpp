@@ -66,6 +66,17 @@ TEST_P(AIScriptAPI_MeshTest, ScriptsBuildMeshes) {
     });
     EXPECT_TRUE(m_mesh->GetSubset(0)->GetTangentVB());
 
+    // Over an edge, flat triangles share no vertices, but smooth ones do.
+    Expect({
+        {"mesh.lockSubsetVertexBuffer ( m, 0, mesh.kLockModeWrite )", "true"},
+        {"mesh.setSubsetVertexPosition ( m, 0, 1, 2, 1, 0 )", ""},
+        {"mesh.unlockSubsetVertexBuffer ( m, 0 )", ""},
+        {"mesh.computeSubsetVertexNormals ( m, 0, 0 )", ""},
+        {"mesh.getSubsetVertexCount ( m, 0 )", "6"},
+        {"mesh.computeSubsetVertexNormals ( m, 0, 60 )", ""},
+        {"mesh.getSubsetVertexCount ( m, 0 )", "4"},
+    });
+
     Expect({
         {"mesh.addSubset ( m ), mesh.addSubset ( m )", "true, true"},
         {"mesh.createSubsetVertexBuffer ( m, 1, 7 )", "true"},

@@ -85,6 +85,12 @@ TEST_F(GFXFontTest, ArabicLettersAreJoined) {
         {"بلا", {0x82, 0x1F}},
         {"الا", {0xC7, 0x7F}},
         {"بلأ", {0x82, 0x7F}},
+        // Only letters join; vowel marks don't part them.
+        {"بب، بب؛", {0x82, 0x81, 0xAC, ' ', 0x82, 0x81, 0xBB}},
+        {"5بب,لا", {'5', 0x82, 0x81, ',', 0x7F}},
+        {"بَبٌ", {0x82, 0xEE, 0x81, 0xEC}},
+        {"بَلا", {0x82, 0xEE, 0x1F}},
+        {"اَب", {0xC7, 0xEE, 0xC8}},
     };
     for (const auto& row : rows) {
         Glyphs glyphs = Convert(arabic, row.text);

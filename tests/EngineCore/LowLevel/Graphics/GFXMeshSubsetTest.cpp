@@ -102,6 +102,12 @@ TEST_F(GFXMeshSubsetTest, CanLiveWithoutIndices) {
     subset.SetVB(nullptr);
     subset.SetIB(nullptr);
     EXPECT_FALSE(subset.BuildIB());
+
+    // It must, with more vertices than the indices that devices take can tell apart.
+    ASSERT_TRUE(GFXMeshGenerator::GeneratePlane(&subset, {}, {1, 0, 0}, {0, 1, 0}, 120, 120, 1));
+    EXPECT_EQ(subset.GetIB(), nullptr);
+    EXPECT_GT(subset.GetVB()->GetCount(), 0x10000u);
+    EXPECT_FALSE(subset.GenerateLOD(0.5f, 0.9f));
 }
 
 TEST_F(GFXMeshSubsetTest, ChoosesLevelsByTheirThresholds) {

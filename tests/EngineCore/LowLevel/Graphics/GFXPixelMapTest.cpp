@@ -183,6 +183,17 @@ TEST_F(GFXPixelMapTest, Filters) {
     map->SetPixel(2, 2, GFXColor(0xFFFFFFFF));
     map->ApplyFilterBox(40);
     EXPECT_NEAR(Get(0, 0).GetAlpha(), 255, 1) << "reaches far beyond the map";
+
+    // The mean of 25 pixels, the long way and the short one.
+    std::vector<GFXPixelMap::Pixel> pixels;
+    for (uint32_t i = 1; i <= 20; ++i) pixels.emplace_back(GFXColor(0x3579BDF1 * i));
+    const std::vector<float> weights(25, 1 / 25.f);
+    map->SetPixels(pixels.data());
+    map->ApplyCustomKernel(2, weights.data());
+    const Array<GFXPixelMap::Pixel> expected = map->GetPixels();
+    map->SetPixels(pixels.data());
+    map->ApplyFilterBox(2);
+    for (uint32_t i = 0; i < 20; ++i) EXPECT_NEAR(map->GetPixels()[i].red, expected[i].red, 1) << i;
 }
 
 TEST_F(GFXPixelMapTest, ShowsItsPixels) {

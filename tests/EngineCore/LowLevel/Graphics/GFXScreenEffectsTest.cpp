@@ -148,5 +148,28 @@ TEST_F(GFXScreenEffectsTest, LightsBloom) {
     }
 }
 
+TEST_F(GFXScreenEffectsTest, EachEyeHasItsOwnFrames) {
+    Settings settings;
+    settings.motionBlur = 0.9f;
+    settings.bloom = {.intensity = 1, .threshold = 0.5f, .coloring = 1, .trail = 0.9f};
+    GFXRenderTarget& target = *device->GetRenderTarget();
+    target.viewportScale = {0.5f, 1};
+    // Nothing is left of what was there before a new level.
+    for (const GFXColor color : {GFXColor(0xFFFFFFFF), GFXColor(0x204060FF)}) {
+        effects->ForgetFrames();
+        for (uint32_t eye = 0; eye < 2; ++eye) {
+            target.viewportOffset = {float(eye) / 2, 0};
+            device->SetupViewport(1);
+            settings.eye = eye;
+            effects->Begin(settings, color);
+            GetContext().Clear(true, true, true, color, &GetContext().viewport);
+            effects->End();
+        }
+        const Picture picture = ReadPixels();
+        for (const int x : {kWidth / 4, kWidth * 3 / 4})
+            EXPECT_TRUE(IsColor({1, 1, {picture.At(x, kHeight / 2)}}, color.value, 3)) << x;
+    }
+}
+
 }  // namespace
 }  // namespace Corvane::EngineCore

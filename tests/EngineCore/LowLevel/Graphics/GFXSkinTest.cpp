@@ -112,6 +112,10 @@ TEST_F(GFXSkinTest, ComputesOncePerPose) {
     m_vertices->Unlock();
     skin.Update(m_vertices, nullptr, joints, 3);
     EXPECT_TRUE(IsNear(getFirst(), Vector3(7, 8, 9)));
+    skin.Update(m_vertices, m_tangents, joints, 3);
+    EXPECT_TRUE(skin.GetTangents());
+    skin.Update(m_vertices, nullptr, joints, 4);
+    EXPECT_FALSE(skin.GetTangents());
 }
 
 TEST_F(GFXSkinTest, LooksBent) {

@@ -146,6 +146,22 @@ TEST_F(GFXSkinningDataTest, EverybodyMayFollowEverybody) {
     for (GFXSkinningData& pose : crowd) EXPECT_TRUE(IsNear(GetJoint(pose, "Hips").translation, {1, 2, 3}));
 }
 
+/// As when an editor loads a file again.
+TEST_F(GFXSkinningDataTest, SkeletonsMayGetMoreJoints) {
+    GFXSkinningData follower;
+    follower.SetSkeleton(m_skeleton);
+    m_pose.AddControlledInstance(&follower);
+    GFXSkeleton::Joint joint;
+    for (const char* name : {"Arm", "Leg", "Tail"}) {
+        joint.name = name;
+        joint.translation = {1, 2, 3};
+        ASSERT_TRUE(m_skeleton->AddJoint(joint));
+        EXPECT_TRUE(IsNear(GetJoint(m_pose, name).translation, {1, 2, 3}));
+        Edit(m_pose, name, [](Joint& joint) { joint.localTranslation = {4, 5, 6}; });
+        EXPECT_TRUE(IsNear(GetJoint(follower, name).translation, {4, 5, 6}));
+    }
+}
+
 TEST_F(GFXSkinningDataTest, PosesMayGoInAnyOrder) {
     auto leader = std::make_unique<GFXSkinningData>(), follower = std::make_unique<GFXSkinningData>();
     leader->AddControlledInstance(follower.get());

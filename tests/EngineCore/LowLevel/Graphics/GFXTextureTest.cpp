@@ -362,6 +362,16 @@ TEST_F(GFXTextureTest, DecodesPhotographsInTheBackground) {
         EXPECT_EQ(texture->GetHeight(), 256);
         EXPECT_EQ(texture->GetMipCount(), 10);
         EXPECT_TRUE(IsColor(Draw(texture, 8, 8), 0x4080C0FF, 4));
+
+        // The old picture is shown until there is another one.
+        Write("Photo.jpg", MakeJPG(8, 8, 0xC08040));
+        EXPECT_TRUE(texture->Reload());
+        EXPECT_TRUE(IsColor(Draw(texture, 8, 8), 0x4080C0FF, 4));
+        while (!texture->FinishLoading()) Thread::Sleep(1);
+        EXPECT_TRUE(IsColor(Draw(texture, 8, 8), 0xC08040FF, 4));
+        std::filesystem::remove(folder / "Resources/Textures/Photo.jpg");
+        EXPECT_FALSE(texture->Reload());
+        EXPECT_EQ(texture->GetDeviceTexture(), 0u);
     }
     while (factory.HasPendingResources()) factory.UpdatePendingResources();
 
