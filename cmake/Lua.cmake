@@ -154,8 +154,3 @@ target_include_directories(corvane_lua PRIVATE src/EngineCore/External/LUA)
 target_compile_options(corvane_lua PRIVATE -w -fwrapv)
 set_source_files_properties("${luaSource}/lvm.c" PROPERTIES COMPILE_OPTIONS -fno-wrapv)
 target_link_libraries(corvane_lua PUBLIC m)
-
-# Compiles scripts to the bytecode that this configuration reads.
-add_executable(corvane_luac "${luaSource}/luac.c" "${luaSource}/print.c")
-target_compile_options(corvane_luac PRIVATE -w)
-target_link_libraries(corvane_luac PRIVATE corvane_lua)

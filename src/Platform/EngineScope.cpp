@@ -8,7 +8,7 @@ namespace Corvane {
 
 namespace {
 
-/// The locale of the thread, but for numbers, which scripts write with a point.
+/// The program's locale, but for numbers, which scripts write with a point.
 locale_t GetEngineLocale() {
     static const locale_t s_locale = newlocale(LC_NUMERIC_MASK, "C", duplocale(LC_GLOBAL_LOCALE));
     return s_locale;

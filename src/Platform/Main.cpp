@@ -18,24 +18,6 @@ using namespace Corvane;
 
 namespace {
 
-/// The player once kept its files beside the program.
-void MoveOldFolders(const std::filesystem::path& dataFolder) {
-    namespace fs = std::filesystem;
-    for (const char* name : {"Saves", "Cache"}) {
-        const fs::path from = Host::GetProgramFolder() + name, to = dataFolder / name;
-        std::error_code error;
-        if (!fs::is_directory(from, error) || fs::exists(to, error)) continue;
-        fs::rename(from, to, error);
-        if (!error) continue;
-        // To another file system it goes by copies, which take the name only when they are complete.
-        const fs::path copy = to.string() + ".new";
-        fs::remove_all(copy, error);
-        fs::copy(from, copy, fs::copy_options::recursive, error);
-        if (!error) fs::rename(copy, to, error);
-        if (!error) fs::remove_all(from, error);
-    }
-}
-
 /// What is wrong with the pack, its scripts or the machine, though the game goes on, is for the user, too.
 void TellTrouble(int, const char* text, void*) {
     if (EngineCore::Log::IsTrouble()) std::fprintf(stderr, "corvane: %s\n", text);
@@ -75,10 +57,8 @@ int main(int argc, char** argv) {
     const std::string packURI = argc == 2 ? argv[1] : "file://" + Host::GetProgramFolder() + "VRNMain.qmk";
 
     Host::SilenceSoundDriver();
-    const std::string dataFolder = Host::GetDataFolder();
-    MoveOldFolders(dataFolder);
     VRNClient_SetLogCallback(TellTrouble, nullptr);
-    VRNClient_Init(dataFolder.c_str());
+    VRNClient_Init(Host::GetDataFolder().c_str());
     const std::string title = std::filesystem::path(argv[0]).filename();
     if (!VRNClient_OpenWindow(title.c_str(), 1280, 720)) return End();
     VRNClient_SetFullscreen(false);

@@ -157,21 +157,14 @@ TEST_F(MainTest, EndsThoughTheSoundDeviceStandsStill) {
 }
 
 TEST_F(MainTest, PlaysThePackBesideIt) {
-    // It once kept its files there, too.
     const std::string program = m_folder / "corvane";
     std::filesystem::copy_file(CORVANE_PROGRAM, program);
     std::filesystem::copy_file(CORVANE_SAMPLE_PACK, m_folder / "VRNMain.qmk");
-    m_folder.Write("Saves/Game/old.qms", "old");
-    m_folder.Write("Cache/old", "old");
-    m_folder.Write("data/corvane/Cache/new", "new");
 
     EXPECT_EQ(Play(program, ""), 0);
     const std::string log = m_folder.Read("data/corvane/VRNClient.log");
     EXPECT_NE(log.find("Unregistered AIModel 'Main'"), std::string::npos) << m_folder.Read("errors");
     EXPECT_EQ(log.find("renderer not set"), std::string::npos) << log;
-    EXPECT_EQ(m_folder.Read("data/corvane/Saves/Game/old.qms"), "old");
-    EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves"));
-    EXPECT_EQ(m_folder.Read("Cache/old"), "old");
 }
 
 }  // namespace Corvane

@@ -19,8 +19,7 @@ CacheDownload::CacheDownload(const String& path, const String& source, bool isPa
 
 HTTPConsumer::Answer CacheDownload::Begin(const HTTPResponse& response, uint32_t offset) {
     // The server only knows that the file was whole when it came.
-    const bool isDamaged = response.status == 304 && m_isPack &&
-                           !PakFile::IsValid(m_cachePath, CacheFileHeader(m_cachePath).size, m_isCancelled);
+    const bool isDamaged = response.status == 304 && m_isPack && !IsCopyWhole();
     return isDamaged ? kFail : HTTPFile::Begin(response, offset);
 }
 
@@ -28,7 +27,13 @@ bool CacheDownload::End(bool isComplete) {
     // A network that wants a login first answers with a page of its own.
     const bool isDamaged = isComplete && m_isPack && m_headerSize > 0 &&
                            !PakFile::IsValid(GetPartPath(), m_headerSize, m_isCancelled);
-    return HTTPFile::End(isComplete && !isDamaged);
+    const bool isSaved = HTTPFile::End(isComplete && !isDamaged);
+    m_hasCopy = !isSaved && m_isPack && IsCopyWhole();
+    return isSaved;
+}
+
+bool CacheDownload::IsCopyWhole() const {
+    return PakFile::IsValid(m_cachePath, CacheFileHeader(m_cachePath).size, m_isCancelled);
 }
 
 }  // namespace Corvane::ClientCore

@@ -31,10 +31,6 @@ bool IsAbandoned(const String& path) {
     return isUnlocked;
 }
 
-bool IsValidPack(const String& path) {
-    return PakFile::IsValid(path, CacheFileHeader(path).size);
-}
-
 }  // namespace
 
 CacheManager::CacheManager(NetworkManager& network)
@@ -129,7 +125,8 @@ bool CacheManager::HasCopy(const CacheEntry& entry) const {
     const CacheFileHeader header(path);
     // Under an address there is only what came from there.
     if (header.kind == CacheFileHeader::kGameFile) return !entry.isInstalled;
-    if (m_validates || !header.HasName(entry.name) || (entry.isPack && !IsValidPack(path))) return false;
+    if (m_validates || !header.HasName(entry.name)) return false;
+    if (entry.isPack && !PakFile::IsValid(path, header.size)) return false;
     CacheFileHeader::Renew(path);
     return true;
 }
@@ -148,11 +145,9 @@ bool CacheManager::Read(const CacheEntry::Content& content, Buffer& data) {
         data = content.data;
         return true;
     }
-    uint32_t size;
     const uint32_t start = GetHeaderSize(content);
     // Without a header it has been damaged since.
-    return (start > 0 || content.isLocal) && FileUtils::GetFileSize(content.path, size) &&
-           (size == start || data.LoadFromFile(content.path.GetText(), start));
+    return (start > 0 || content.isLocal) && FileUtils::LoadFileBuffer(content.path, data, start);
 }
 
 // Requests.
@@ -233,7 +228,7 @@ void CacheManager::EndDownload(CacheEntry& entry, HTTPRequest& request, bool has
     // A server in trouble, or out of reach, doesn't make the copy worse. One that has or gives it no more
     // does.
     const bool isRefused = answer == 401 || answer == 403 || answer == 404 || answer == 410;
-    if (!isThere && hasCopy && !isRefused && (!entry.isPack || IsValidPack(entry.content.path))) {
+    if (!isThere && hasCopy && !isRefused && (!entry.isPack || entry.content.part->HasCopy())) {
         isThere = true;
         Log::MessageF(Log::kTransfer, "%s is used as it came the last time",
                       HTTPClient::GetPublicPart(request.GetURL()).GetText());

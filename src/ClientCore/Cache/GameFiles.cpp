@@ -19,8 +19,9 @@ using namespace EngineCore;
 
 namespace {
 
-/// What we write for users has a time with these nanoseconds. A change by anybody else gives it others.
-constexpr long kNanoseconds = 271828182;
+/// What we write for users has a time with these nanoseconds. A change by anybody else gives it others. Some
+/// disks keep hundredths of a second only.
+constexpr long kNanoseconds = 270'000'000;
 
 void MarkAsOurs(const String& path) {
     timespec times[2] = {{0, UTIME_OMIT}, {std::time(nullptr), kNanoseconds}};

@@ -1,11 +1,25 @@
 #include "ClientCore/Engine/ClientEngine.h"
 
+#include "ClientCore/Network/HTTP/HTTPClient.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::ClientCore {
 
 using namespace EngineCore;
+
+namespace {
+
+/// The web address that a game means, or an empty text: by any other, systems open files and start programs.
+String GetWebAddress(const String& url) {
+    if (HTTPClient::IsWebAddress(url)) return url;
+    const int scheme = url.FindFirst(":/");
+    const bool hasScheme = scheme >= 0 && url.FindFirstOf("/?#") > scheme;
+    const bool isMail = url.FindFirst("mailto:", 0, 7, false) == 0;
+    return url.IsEmpty() || hasScheme || isMail ? String() : "http://" + url;
+}
+
+}  // namespace
 
 bool ClientEngine::Init(const String& dataPath) {
     Kernel* kernel = Kernel::GetInstance();
@@ -40,9 +54,9 @@ void ClientEngine::RegisterHostServices() {
     Kernel::HostServices& services = m_kernel->GetHostServices();
     services.openURL = [this](const String& url, const String& target) {
         // Only a program that embeds the player may want to open files for it.
-        const bool isRefused = url.BeginsBy("file://") && m_clientType != kEmbedded;
-        if (url.IsEmpty() || isRefused || !m_hostCallbacks.openURL) return;
-        m_hostCallbacks.openURL(url, target.IsEmpty() ? "_self" : target);
+        const String address = m_clientType == kEmbedded ? url : GetWebAddress(url);
+        if (address.IsEmpty() || !m_hostCallbacks.openURL) return;
+        m_hostCallbacks.openURL(address, target.IsEmpty() ? "_self" : target);
     };
     services.launchPack = [this](const String& packURI, const String& configURI) {
         if (m_state != kApplicationPackRequested) m_stateBeforeLaunch = m_state;

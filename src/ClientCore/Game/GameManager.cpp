@@ -66,6 +66,7 @@ void GameManager::SetGame(Game* game) {
                                                const String& variable) {
         return LoadEnvironment(user, environment, variable.GetText());
     };
+    ReadLastAccount();
 }
 
 void GameManager::RunOneFrame() {

@@ -127,6 +127,8 @@ private:
     /// The user whom a "VE" element is for. Null for nobody in the game.
     EngineCore::GamePlayer* GetOwner(const EngineCore::XMLNode& environment) const;
     void TakeEnvironment(const EngineCore::XMLNode& environment);
+    void ReadLastAccount();
+    void WriteLastAccount();
     /// Where the user's is read.
     EngineCore::String FindEnvironment(const EngineCore::String& name) const;
     bool ReadEnvironment(const EngineCore::String& name, SavedEnvironment& environment) const;
@@ -136,6 +138,8 @@ private:
     uint32_t m_gameKey = 0;
     uint32_t m_localUserID = 0;
     uint32_t m_accountID = 0;
+    /// Of the game, who had environments at a server here last.
+    uint32_t m_lastAccountID = 0;
     EngineCore::IntegerHashTable<EngineCore::Ref<GameUser>> m_users;
     EngineCore::String m_savesRoot;
     /// By file.

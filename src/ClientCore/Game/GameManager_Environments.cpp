@@ -18,6 +18,9 @@ using namespace EngineCore;
 
 namespace {
 
+/// Beside the environments of a game: who had one of these last, as a u32.
+constexpr const char* kAccountFile = "account";
+
 /// No name leads to another folder, and each one to a file of its own. No encoded name has a '_'.
 String GetFileName(const String& name) {
     // Of 255 bytes, the endings of our files and of unfinished ones need up to 34.
@@ -50,19 +53,28 @@ void GameManager::SetAccountID(uint32_t id) {
 }
 
 uint32_t GameManager::GetAccountID() const {
-    const String path = GetEnvironmentFolder() + "account";
-    uint32_t last = 0;
-    Buffer file;
-    if (FileUtils::FileExists(path) && file.LoadFromFile(path.GetText()) && file.GetSize() == sizeof(last))
-        std::memcpy(&last, file.GetData(), sizeof(last));
     // A login may be for a session alone, in the middle of a game that goes on with what the device has.
     const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
-    if (!m_accountID || !hasServer || m_accountID == last) return last;
-    file.Empty(false);
-    file.AddData(sizeof(m_accountID), &m_accountID);
+    return m_accountID && hasServer ? m_accountID : m_lastAccountID;
+}
+
+void GameManager::ReadLastAccount() {
+    const String path = GetEnvironmentFolder() + kAccountFile;
+    m_lastAccountID = 0;
+    Buffer file;
+    if (FileUtils::FileExists(path) && file.LoadFromFile(path.GetText()) &&
+        file.GetSize() == sizeof(m_lastAccountID))
+        std::memcpy(&m_lastAccountID, file.GetData(), sizeof(m_lastAccountID));
+}
+
+void GameManager::WriteLastAccount() {
+    const uint32_t id = GetAccountID();
+    if (id == m_lastAccountID) return;
+    m_lastAccountID = id;
+    Buffer file;
+    file.AddData(sizeof(id), &id);
     FileUtils::CreateDirectory(GetEnvironmentFolder());
-    FileUtils::SaveFileBuffer(path, file);
-    return m_accountID;
+    FileUtils::SaveFileBuffer(GetEnvironmentFolder() + kAccountFile, file);
 }
 
 GamePlayer* GameManager::GetOwner(const XMLNode& environment) const {
@@ -90,7 +102,7 @@ bool GameManager::ReadEnvironment(const String& name, SavedEnvironment& environm
     const String path = FindEnvironment(name);
     const bool isRead = environment.Load(path);
     // An account's server counts more than what was played without a login.
-    if (path != GetEnvironmentPath(name, GetAccountID())) environment.unsent.clear();
+    if (path != GetEnvironmentPath(name, GetAccountID())) environment.isAnswered = false;
     return isRead;
 }
 
@@ -108,6 +120,7 @@ bool GameManager::SaveEnvironment(GamePlayer* user, const String& name, const ch
 }
 
 void GameManager::WriteEnvironments() {
+    if (m_game) WriteLastAccount();
     for (const auto& [path, environment] : std::exchange(m_unwrittenEnvironments, {}))
         WriteEnvironment(path.c_str(), environment);
 }
@@ -162,7 +175,7 @@ void GameManager::TakeFromServer(const String& path, const SavedEnvironment& kno
         if (!saved.Load(path)) saved = known;
         former = saved;
         changes = saved.TakeFromServer(server, names);
-        if (!changes.IsEmpty()) saved.Save(path);
+        if (!changes.IsEmpty() || !former.isAnswered) saved.Save(path);
     }
     GamePlayer* user = m_game ? m_game->GetCurrentPlayer() : nullptr;
     // Another one may be played by now.
@@ -170,7 +183,7 @@ void GameManager::TakeFromServer(const String& path, const SavedEnvironment& kno
     // What was played since the last save is newer.
     const auto isNewer = [&](const auto& change) {
         const AIVariable* played = user->GetEnvironment().Get(change.first);
-        return played && played->GetStatus() != kLoading &&
+        return former.isAnswered && played && played->GetStatus() != kLoading &&
                !AreSame(played, former.variables.Get(change.first));
     };
     for (uint32_t i = changes.GetCount(); i-- > 0;) {

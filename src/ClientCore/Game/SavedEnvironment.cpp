@@ -19,6 +19,8 @@ namespace {
 
 constexpr uint32_t kMagic = 'C' | 'V' << 8 | 'E' << 16 | 'N' << 24;
 constexpr uint32_t kVersion = 2;
+/// Once there was such a file beside one of which the server lacked something.
+constexpr const char* kOldMark = ".unsent";
 /// Deflate makes no data shorter than this fraction.
 constexpr uint64_t kHighestRatio = 1040;
 
@@ -88,7 +90,7 @@ bool SavedEnvironment::Save(const String& path) const {
     file.OpenForSave(path);
     GamePlayer::Environment all = variables;
     for (const std::string& name : unsent) all.AddEmpty(name.c_str());
-    file << title << description << all.GetCount();
+    file << title << description << isAnswered << all.GetCount();
     for (uint32_t i = 0; i < all.GetCount(); ++i) {
         file << all.GetKeyAt(i);
         all.GetValueAt(i).Save(file);
@@ -101,6 +103,7 @@ bool SavedEnvironment::Save(const String& path) const {
 
     const String kept = MoveUnreadableFile(path);
     const bool isSaved = file.Close();
+    if (isSaved) FileUtils::DeleteFile(path + kOldMark);
     if (kept.IsEmpty()) return isSaved;
     if (isSaved)
         Log::WarningF(Log::kLoadSave, "What was in its place is kept as '%s'", kept.GetText());
@@ -124,10 +127,12 @@ bool SavedEnvironment::Load(const String& path) {
     }
     SavedEnvironment loaded;
     Variables variables;
-    // Once there was a mark beside a file of which the server lacked something.
-    uint8_t isUnsent = version == 1 && FileUtils::FileExists(path + ".unsent");
+    uint8_t isUnsent = version == 1 && FileUtils::FileExists(path + kOldMark);
+    file >> loaded.title >> loaded.description;
+    loaded.isAnswered = true;
+    if (version > 1) file >> loaded.isAnswered;
     uint32_t count;
-    for (file >> loaded.title >> loaded.description >> count; count > 0 && !file.HasOverrun(); --count) {
+    for (file >> count; count > 0 && !file.HasOverrun(); --count) {
         if (variables.AddEmpty() == variables.kNone) return false;
         auto& [name, value] = variables.GetLast();
         file >> name;
@@ -171,10 +176,13 @@ void SavedEnvironment::TakeFromUser(const GamePlayer::Environment& user, const V
 
 SavedEnvironment::Variables SavedEnvironment::TakeFromServer(const Variables& server,
                                                              const VariableNames& names) {
+    const bool isFirst = !std::exchange(isAnswered, true);
     Variables changes;
     for (const auto& [name, value] : server) {
-        const bool isOurs = !Fits(name, names) || unsent.contains(name.GetText());
-        if (isOurs || AreSame(variables.Get(name), &value)) continue;
+        const bool isTaken = unsent.contains(name.GetText()) ? isFirst : Fits(name, names);
+        if (!isTaken) continue;
+        unsent.erase(name.GetText());
+        if (AreSame(variables.Get(name), &value)) continue;
         variables.Remove(name);
         if (value.GetType() != AIVariable::kNil) variables.Add(name, value);
         changes.Add({name, value});

@@ -22,9 +22,9 @@ void SetVariableStatus(EngineCore::GamePlayer& user, const VariableNames& names,
 /// A user's environment as this device knows it: what was saved here, and what a server has told.
 ///
 /// The file: "CVEN", u32 version, u32 size of the content, and the content as a compressed block, which has a
-/// check value of its own. The content: the title, the description, and the variables with a u32 count before
-/// them, each a name, a value and, since version 2, a byte that is 1 when it is unsent. One that is gone has
-/// no value.
+/// check value of its own. The content: the title, the description, since version 2 a byte that is 1 when it
+/// is answered, and the variables with a u32 count before them, each a name, a value and, since version 2, a
+/// byte that is 1 when it is unsent. One that is gone has no value.
 struct SavedEnvironment {
     using Variables = EngineCore::Array<std::pair<EngineCore::String, EngineCore::AIVariable>>;
 
@@ -46,6 +46,9 @@ struct SavedEnvironment {
     EngineCore::GamePlayer::Environment variables;
     /// Those that no server has confirmed as they are here, also when they are gone.
     VariableNames unsent;
+    /// Whether a server has ever told what it has of it. Until then all that it has is newer: on a new
+    /// device, a game saves what it begins with.
+    bool isAnswered = false;
 
     /// A crash or a full disk leaves the old file as it was. One that can't be read makes room and is kept.
     bool Save(const EngineCore::String& path) const;
@@ -55,7 +58,8 @@ struct SavedEnvironment {
     void GiveToUser(EngineCore::GamePlayer& user, const VariableNames& names) const;
     /// The variables of these names become those of the user. What changes is unsent.
     void TakeFromUser(const EngineCore::GamePlayer::Environment& user, const VariableNames& names);
-    /// Of these names, those that aren't unsent become the server's. Gives what changes.
+    /// Of these names, those that aren't unsent become the server's; with its first answer, all that are, too.
+    /// Gives what changes.
     Variables TakeFromServer(const Variables& server, const VariableNames& names);
     /// The server has got all that was unsent. What has changed since still is.
     void Confirm(const SavedEnvironment& sent);

@@ -69,18 +69,16 @@ bool EnvironmentServer::Read(const Subject& subject, HTTPRequest& ended, Answer&
 
 void EnvironmentServer::Save(const String& name, const SavedEnvironment& environment) {
     const NetworkInfos& infos = m_network.GetInfos();
-    // An empty environment may be new to the server.
-    const bool isKnown = environment.unsent.empty() && !environment.variables.IsEmpty();
+    const bool isKnown = environment.isAnswered && environment.unsent.empty();
     if (infos.environmentURL.IsEmpty() || !infos.environmentMethod || isKnown) return;
     const Subject subject = GetSubject(name);
-    const auto begin = [=, this] { Begin(subject, environment); };
     SetStatus(subject, environment.unsent, kSaving);
     // Of two at a time the older one could arrive last. What it was to bring is still unsent.
     const auto [save, isFirst] = m_saves.try_emplace(subject.path.GetText());
     if (isFirst)
-        begin();
+        Begin(subject, environment);
     else
-        save->second = begin;
+        save->second = {subject, environment};
 }
 
 void EnvironmentServer::Begin(const Subject& subject, const SavedEnvironment& environment) {
@@ -91,27 +89,28 @@ void EnvironmentServer::Begin(const Subject& subject, const SavedEnvironment& en
         const uint32_t status = ended.GetResponse().status;
         const bool isNothingThere = status == 404 || status == 405 || status == 410;
         Answer answer;
-        if (!Read(subject, ended, answer) && !isNothingThere) return End(subject, environment, kNone);
+        if (!Read(subject, ended, answer) && !isNothingThere) return End(subject, environment.unsent, kNone);
+        const SavedEnvironment::Variables server = answer.value_or(SavedEnvironment::Variables());
         SavedEnvironment newest = environment;
-        if (answer) {
-            newest.TakeFromServer(*answer, {"*"});
-            m_network.GetGameManager().TakeFromServer(subject.path, environment, *answer, {"*"});
-        }
-        Post(subject, newest);
+        newest.TakeFromServer(server, {"*"});
+        // What is to follow was saved before this answer, too.
+        if (auto& next = m_saves[subject.path.GetText()]) next->second.TakeFromServer(server, {"*"});
+        m_network.GetGameManager().TakeFromServer(subject.path, environment, server, {"*"});
+        Post(subject, newest, environment.unsent);
     });
 }
 
-void EnvironmentServer::End(const Subject& subject, const SavedEnvironment& environment,
-                            VariableStatus status) {
-    SetStatus(subject, environment.unsent, status);
+void EnvironmentServer::End(const Subject& subject, const VariableNames& names, VariableStatus status) {
+    SetStatus(subject, names, status);
     const auto save = m_saves.find(subject.path.GetText());
-    if (const auto next = std::exchange(save->second, nullptr))
-        next();
+    if (const auto next = std::exchange(save->second, std::nullopt))
+        Begin(next->first, next->second);
     else
         m_saves.erase(save);
 }
 
-void EnvironmentServer::Post(const Subject& subject, const SavedEnvironment& environment) {
+void EnvironmentServer::Post(const Subject& subject, const SavedEnvironment& environment,
+                             const VariableNames& names) {
     GamePlayer::Environment variables = environment.variables;
     // Those that are gone are empty.
     for (const std::string& name : environment.unsent) variables.AddEmpty(name.c_str());
@@ -132,7 +131,7 @@ void EnvironmentServer::Post(const Subject& subject, const SavedEnvironment& env
                 saved.Save(subject.path);
             }
         }
-        End(subject, environment, isSaved ? kReady : kNone);
+        End(subject, names, isSaved ? kReady : kNone);
     });
 }
 

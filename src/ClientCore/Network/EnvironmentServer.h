@@ -1,10 +1,10 @@
 #pragma once
 
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "ClientCore/Game/SavedEnvironment.h"
 #include "ClientCore/Network/HTTP/HTTPRequest.h"
@@ -53,9 +53,10 @@ private:
     EngineCore::GamePlayer* GetUser(const Subject& subject) const;
     void SetStatus(const Subject& subject, const VariableNames& names, VariableStatus status) const;
     void Begin(const Subject& subject, const SavedEnvironment& environment);
-    void End(const Subject& subject, const SavedEnvironment& environment, VariableStatus status);
+    /// The names are those that were unsent.
+    void End(const Subject& subject, const VariableNames& names, VariableStatus status);
     RequestPtr Ask(const Subject& subject, HTTPRequest::Callback callback);
-    void Post(const Subject& subject, const SavedEnvironment& environment);
+    void Post(const Subject& subject, const SavedEnvironment& environment, const VariableNames& names);
     void Send(const Subject& subject, const RequestPtr& request, HTTPRequest::Callback callback);
     /// Takes a server's answer. False when it is none.
     bool Read(const Subject& subject, HTTPRequest& ended, Answer& environment);
@@ -64,7 +65,7 @@ private:
     /// By address.
     std::map<std::string, EngineCore::String> m_cookies;
     /// What is being saved, by file, with what is to follow there.
-    std::map<std::string, std::function<void()>> m_saves;
+    std::map<std::string, std::optional<std::pair<Subject, SavedEnvironment>>> m_saves;
     /// There is one at a time.
     RequestPtr m_load;
     Subject m_loadedSubject;

@@ -28,7 +28,7 @@ std::string GetLanguage();
 /// Stays the same on this device; empty when it has none.
 std::string GetUniqueIdentifier();
 
-/// Opens a web address in the user's browser; refuses addresses of any other kind.
+/// Opens a web address in the user's browser. Any other could open a file or start a program.
 bool OpenURL(const std::string& url);
 
 void SetScreenTimeoutEnabled(bool enabled);

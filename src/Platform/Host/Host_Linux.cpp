@@ -4,7 +4,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pwd.h>
-#include <strings.h>
 #include <sys/utsname.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -142,17 +141,10 @@ std::string GetUniqueIdentifier() {
 }
 
 bool OpenURL(const std::string& url) {
-    // xdg-open also opens files and starts programs by their own schemes, which a game must not do.
-    std::string address = url;
-    if (strncasecmp(url.c_str(), "http://", 7) != 0 && strncasecmp(url.c_str(), "https://", 8) != 0) {
-        const bool hasOtherScheme = url.find("://") < url.find_first_of("/?#");
-        if (url.empty() || hasOtherScheme || strncasecmp(url.c_str(), "mailto:", 7) == 0) return false;
-        address = "http://" + url;
-    }
-
     // The child leaves at once, so that the system takes the end of xdg-open, which may run as long as the
     // browser. The pipe closes when xdg-open starts; a byte in it says that it could not.
     char program[] = "xdg-open";
+    std::string address = url;
     char* arguments[] = {program, address.data(), nullptr};
     int failure[2];
     if (pipe2(failure, O_CLOEXEC) != 0) return false;

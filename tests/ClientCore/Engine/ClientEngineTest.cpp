@@ -177,6 +177,35 @@ TEST_F(ClientEngineTest, TellsWhyAPackDoesNotRun) {
     }
 }
 
+TEST_F(ClientEngineTest, OpensWebAddressesOnly) {
+    m_client->GetHostCallbacks().openURL = [](const String& url, const String& target) {
+        s_notes += std::string(url.GetText()) + " " + target.GetText();
+    };
+    constexpr struct {
+        const char *url, *opened;
+    } kCases[] = {
+        {"http://example.org/a?b=$(id)", "http://example.org/a?b=$(id) _self"},
+        {"HTTPS://example.org", "HTTPS://example.org _self"},
+        {"www.example.org/?next=ftp://a", "http://www.example.org/?next=ftp://a _self"},
+        {"--help", "http://--help _self"},
+        {"/a.desktop", "http:///a.desktop _self"},
+        {"", ""},
+        {"localhost:8080/a", "http://localhost:8080/a _self"},
+        {"FILE:///a.desktop", ""},
+        {"file:/a.desktop", ""},
+        {"steam://run/1", ""},
+        {"mailto:a@b.org", ""},
+    };
+    for (const auto& c : kCases) {
+        Kernel::GetInstance()->OpenURL(c.url, "");
+        EXPECT_EQ(TakeNotes(), c.opened);
+    }
+    // A program may open files for the game that it embeds.
+    m_client->SetClientType(ClientEngine::kEmbedded);
+    Kernel::GetInstance()->OpenURL("file:///a.txt", "_blank");
+    EXPECT_EQ(TakeNotes(), "file:///a.txt _blank");
+}
+
 TEST_F(ClientEngineTest, AGameLaunchesAnotherPack) {
     Load(GetPack("First"));
     // Neither missing packs nor those outside of the game's folders end the game that wants them.

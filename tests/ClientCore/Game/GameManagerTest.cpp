@@ -336,6 +336,9 @@ TEST_F(GameManagerTest, ReadsWhatEarlierPlayersHaveSaved) {
     m_folder.Write("Saves/Test/One.qms.unsent", "*");
     EXPECT_TRUE(saved.Load(path));
     EXPECT_EQ(saved.unsent, VariableNames{"lives"});
+    EXPECT_TRUE(saved.Save(path) && saved.Load(path));
+    EXPECT_EQ(saved.unsent, VariableNames{"lives"});
+    EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves/Test/One.qms.unsent"));
 }
 
 TEST_F(GameManagerTest, RemovesWhatKilledPlayersHaveLeft) {

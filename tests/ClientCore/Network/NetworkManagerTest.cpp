@@ -389,6 +389,8 @@ TEST_F(NetworkManagerTest, DevicesKeepEachOthersProgress) {
     m_game->SetCurrentPlayerEnvironmentURL(server.GetURL("/e").c_str());
     m_game->SetCurrentPlayerEnvironmentMethod(1);
     GetUser().SetEnvironmentName("One");
+    // Two at a time, the first ones that the server gets.
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
     get("gold")->SetNumberValue(10);
     save("wood", 1);
     replace(">10.0", ">500.0");
@@ -411,6 +413,19 @@ TEST_F(NetworkManagerTest, DevicesKeepEachOthersProgress) {
     EXPECT_EQ(get("gold")->GetNumberValue(), 600);
     m_game->LoadCurrentPlayerEnvironment("One");
     EXPECT_EQ(get("gold")->GetNumberValue(), 700);
+
+    // A new device saves what the game begins with before it hears of the others.
+    for (const bool loads : {true, false}) {
+        std::filesystem::remove_all(m_folder / "Saves");
+        get("gold")->SetNumberValue(0);
+        get("new")->SetNumberValue(3);
+        if (loads) m_game->LoadCurrentPlayerEnvironment("One");
+        m_game->SaveCurrentPlayerEnvironment();
+        get("gold")->SetNumberValue(1);
+        save("new", 4);
+        EXPECT_EQ(get("gold")->GetNumberValue(), 700);
+        EXPECT_TRUE(has(">700.0") && has(">4.0"));
+    }
 
     // Whoever saves and quits has saved.
     get("gold")->SetNumberValue(800);

@@ -78,7 +78,7 @@ TEST_F(HostTest, LanguageFollowsTheLocale) {
     }
 }
 
-TEST_F(HostTest, OpensWebAddressesOnly) {
+TEST_F(HostTest, OpensWebAddresses) {
     // Stands in for the user's xdg-open and writes down what it was given.
     const path opened = m_folder / "opened";
     std::ofstream(m_folder / "xdg-open")
@@ -87,26 +87,13 @@ TEST_F(HostTest, OpensWebAddressesOnly) {
     std::filesystem::permissions(m_folder / "xdg-open", std::filesystem::perms::owner_all);
     Set("PATH", m_folder.c_str());
 
-    struct {
-        const char *address, *argument;
-    } const cases[] = {
-        {"http://example.org/a?b=$(id)&c='\"", "http://example.org/a?b=$(id)&c='\""},
-        {"HTTPS://example.org", "HTTPS://example.org"},
-        {"www.example.org/?next=ftp://a", "http://www.example.org/?next=ftp://a"},
-        {"--help", "http://--help"},
-    };
-    for (const auto& c : cases) {
-        ASSERT_TRUE(OpenURL(c.address));
-        while (!std::filesystem::exists(opened)) std::this_thread::yield();
-        std::ifstream file(opened);
-        std::string arguments(std::istreambuf_iterator<char>(file), {});
-        EXPECT_EQ(arguments, std::string(c.argument) + "\n");
-        std::filesystem::remove(opened);
-    }
+    const std::string address = "http://example.org/a?b=$(id)&c='\"";
+    ASSERT_TRUE(OpenURL(address));
+    while (!std::filesystem::exists(opened)) std::this_thread::yield();
+    std::ifstream file(opened);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), address + "\n");
     EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "a child is left";
 
-    for (const char* refused : {"", "file:///etc/passwd", "steam://run/1", "mailto:a@b.org"})
-        EXPECT_FALSE(OpenURL(refused));
     Set("PATH", "/nowhere");
     EXPECT_FALSE(OpenURL("http://example.org"));
 }

@@ -64,7 +64,6 @@ public:
 
     /// A paused request has no connection, and asks later for what is missing.
     void SetPaused(bool paused);
-    bool IsPaused() const { return m_paused; }
     /// No callback follows. The consumer ends soon, on the network's thread.
     void Cancel();
 
@@ -101,8 +100,6 @@ private:
     enum Type : uint8_t { kGet, kDataPost, kFilePost };
 
     HTTPRequest(Type type, const EngineCore::String& url) : m_type(type), m_url(url) {}
-    /// The network's thread looks at the request again.
-    void Wake();
 
     const Type m_type;
     const EngineCore::String m_url;

@@ -43,7 +43,8 @@ public:
     /// XORs the bytes of [from, to) with a repeating key that begins at its byte `phase`.
     void ApplyKey(const uint8_t* key, uint32_t keySize, uint32_t from, uint32_t to, uint32_t phase = 0);
 
-    /// Replaces the content with `size` bytes of a file on disk; 0 reads to the file's end.
+    /// Replaces the content with `size` bytes of a file on disk; 0 reads to the file's end, and fails
+    /// when nothing is there.
     bool LoadFromFile(const char* path, uint32_t offset = 0, uint32_t size = 0);
     bool DumpToFile(const char* path) const;
 

@@ -14,10 +14,6 @@ uint32_t FindSpan(float& t, uint32_t spans) {
     return span;
 }
 
-Vector3 Mix(const Vector3& from, const Vector3& to, float t) {
-    return from + (to - from) * t;
-}
-
 }  // namespace
 
 void Curve3::AddPoint(const Vector3& point) {
@@ -51,7 +47,7 @@ Vector3 Curve3::Evaluate(float t) const {
 
 Vector3 Curve3::EvaluatePolyLine(float t) const {
     const uint32_t span = FindSpan(t, m_points.GetCount() - 1);
-    return Mix(m_points[span], m_points[span + 1], t);
+    return Vector3::Interpolate(m_points[span], m_points[span + 1], t);
 }
 
 /// Cubic, or quadratic over three points; all knots lie one apart except those piled up at both ends.
@@ -67,7 +63,8 @@ Vector3 Curve3::EvaluateBSpline(float t) const {
     for (int round = 1; round <= degree; ++round) {
         for (int i = degree; i >= round; --i) {
             const float from = getKnot(span + i), to = getKnot(span + i + degree + 1 - round);
-            points[i] = Mix(points[i - 1], points[i], (float(span) + t - from) / (to - from));
+            points[i] =
+                Vector3::Interpolate(points[i - 1], points[i], (float(span) + t - from) / (to - from));
         }
     }
     return points[degree];

@@ -81,10 +81,7 @@ bool File::ReadWhole(const FileManager* manager) {
 }
 
 bool File::ReadLocalFile(const String& path, uint32_t offset, Buffer& content) {
-    const String local = FindLocalFile(path);
-    uint32_t size;
-    if (!FileUtils::GetFileSize(local, size) || offset > size) return false;
-    return offset == size || content.LoadFromFile(local.GetText(), offset);
+    return FileUtils::LoadFileBuffer(FindLocalFile(path), content, offset);
 }
 
 bool File::OpenStream(FileManager& manager) {

@@ -102,6 +102,8 @@ struct FileManager::State {
     void Replace(FileEntry* entry);
     void Invalidate(const String& path);
     void Keep(FileEntry* entry);
+    /// Other packs may have other files of the same names.
+    void InvalidateAll();
 };
 
 std::shared_ptr<const PakFile> FileManager::State::FindPakFile(const String& path) const {
@@ -151,6 +153,11 @@ void FileManager::State::Keep(FileEntry* entry) {
         size -= preloaded[0]->data.GetSize();
         Replace(preloaded[0]);
     }
+}
+
+void FileManager::State::InvalidateAll() {
+    for (FileEntry* entry : preloads) entry->stale = true;
+    while (!preloaded.IsEmpty()) Replace(preloaded[0]);
 }
 
 void FileManager::Worker::Run() {
@@ -296,8 +303,12 @@ void FileManager::Update() {
 }
 
 void FileManager::AddPakFile(PakFile* pack) {
-    std::lock_guard lock(m_state->packsMutex);
-    m_state->packs.Add(std::shared_ptr<const PakFile>(pack));
+    {
+        std::lock_guard lock(m_state->packsMutex);
+        m_state->packs.Add(std::shared_ptr<const PakFile>(pack));
+    }
+    std::lock_guard lock(m_state->mutex);
+    m_state->InvalidateAll();
 }
 
 void FileManager::RemoveAllPakFiles() {
@@ -306,10 +317,8 @@ void FileManager::RemoveAllPakFiles() {
         std::lock_guard lock(m_state->packsMutex);
         packs.Swap(m_state->packs);
     }
-    // What was read ahead may come from the packs.
     std::lock_guard lock(m_state->mutex);
-    for (FileEntry* entry : m_state->preloads) entry->stale = true;
-    while (!m_state->preloaded.IsEmpty()) m_state->Replace(m_state->preloaded[0]);
+    m_state->InvalidateAll();
 }
 
 std::shared_ptr<const PakFile> FileManager::FindPakFile(const String& path) const {

@@ -124,10 +124,15 @@ bool FileUtils::DeleteFile(const String& path) {
 }
 
 bool FileUtils::CopyFile(const String& source, const String& destination) {
-    uint32_t size;
     Buffer data;
-    if (!GetFileSize(source, size) || (size > 0 && !data.LoadFromFile(source.GetText()))) return false;
-    return SaveFileBuffer(destination, data);
+    return LoadFileBuffer(source, data) && SaveFileBuffer(destination, data);
+}
+
+bool FileUtils::LoadFileBuffer(const String& path, Buffer& data, uint32_t offset) {
+    data.Empty(false);
+    uint32_t size;
+    if (!GetFileSize(path, size) || offset > size) return false;
+    return offset == size || data.LoadFromFile(path.GetText(), offset);
 }
 
 bool FileUtils::SaveFileBuffer(const String& path, const Buffer& data) {

@@ -25,6 +25,8 @@ public:
     static bool CreateDirectory(const String& path);
     static bool DeleteFile(const String& path);
     static bool CopyFile(const String& source, const String& destination);
+    /// Replaces the data by what a file has from `offset` on, which may be nothing.
+    static bool LoadFileBuffer(const String& path, Buffer& data, uint32_t offset = 0);
     /// Writes the whole file beside the old one and puts it in its place at the end, so that no half-written
     /// file is ever seen. Logs a failure.
     static bool SaveFileBuffer(const String& path, const Buffer& data);

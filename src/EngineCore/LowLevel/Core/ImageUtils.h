@@ -142,6 +142,8 @@ public:
     static bool Flip(uint32_t width, uint32_t height, uint32_t bytesPerPixel, uint8_t* pixels,
                      bool vertically);
 
+    // Pictures with several levels have sides that are powers of two.
+
     /// The size of a picture with its smaller levels. Each level has half the sides of the one before it, and
     /// a side of one pixel stays.
     static uint32_t GetLevelsSize(uint32_t width, uint32_t height, uint32_t bytesPerPixel,

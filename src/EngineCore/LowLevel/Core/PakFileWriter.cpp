@@ -55,10 +55,7 @@ bool PakFileWriter::AddDirectory(const String& folder) {
     std::sort(paths.begin(), paths.end());
     for (const std::filesystem::path& path : paths) {
         Buffer content;
-        uint32_t size;
-        const bool read =
-            FileUtils::GetFileSize(path.c_str(), size) && (size == 0 || content.LoadFromFile(path.c_str()));
-        if (!read) {
+        if (!FileUtils::LoadFileBuffer(path.c_str(), content)) {
             Log::WarningF(Log::kImportExport, "Could not read file '%s'", path.c_str());
             return false;
         }

@@ -25,7 +25,6 @@ public:
     void SetProgressAction(const String& action);
 
     uint32_t GetProgressStep() const { return m_currentStep; }
-    uint32_t GetProgressTotal() const { return m_totalSteps; }
     const String& GetProgressAction() const { return m_action; }
     /// From 0 to 1, the child's share of the current step included.
     float GetProgress() const;

@@ -54,7 +54,9 @@ String& String::Splice(uint32_t position, uint32_t removed, const char* text, ui
 String operator+(const String& a, const String& b) {
     String sum;
     if (!sum.Reserve(uint64_t(a.GetLength()) + b.GetLength() + 1)) return sum;
-    return sum += a, sum += b;
+    sum += a;
+    sum += b;
+    return sum;
 }
 
 String operator+(const String& a, char b) {

@@ -63,9 +63,6 @@ public:
     bool SaveInCache(Resource::Type type, const String& name, const String& fileName, const Buffer& file);
 
     const Array<Resource*>& GetTemporaryResources(Resource::Type type) const { return m_temporary[type]; }
-    const StringHashTable<Resource*>& GetPersistentResources(Resource::Type type) const {
-        return m_persistent[type];
-    }
 
     /// Resources whose loading goes on in the frames to come.
     void AddPendingResource(Resource* resource);

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -243,8 +244,10 @@ TEST_F(HTTPClientTest, CancelsAtOnceWhatDoesNotAnswer) {
     });
     bool isCalled = false;
     std::vector<RequestPtr> requests;
+    const auto file = std::make_shared<HTTPFile>((m_folder / "file").c_str());
     for (int i = 0; i < 3; ++i) {
         requests.push_back(HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str()));
+        if (i == 0) requests.back()->SetConsumer(file);
         requests.back()->SetCallback([&](HTTPRequest&) { isCalled = true; });
         m_client->Send(requests.back());
     }
@@ -254,6 +257,8 @@ TEST_F(HTTPClientTest, CancelsAtOnceWhatDoesNotAnswer) {
         requests[i]->Cancel();
         requests[i]->SetPaused(true);
         EXPECT_EQ(requests[i]->GetState(), HTTPRequest::kCancelled);
+        // It makes room on the disk, too, while the next one runs.
+        EXPECT_TRUE(RunUntil([&] { return !std::filesystem::exists(file->GetPartPath().GetText()); }));
     }
     const RequestPtr last = HTTPRequest::CreateGetRequest(m_server->GetURL("/").c_str());
     m_client->Send(last);

@@ -101,6 +101,14 @@ TEST_F(FileManagerTest, ReadsAhead) {
     EXPECT_EQ(m_manager->GetPreloadedFile(At("file")), nullptr);
     EXPECT_EQ(Load(At("file")), "new");
     EXPECT_EQ(Preload(At("file")), "new");
+
+    // The pack that was added last counts.
+    for (const char* text : {"first", "second"}) {
+        ASSERT_NO_FATAL_FAILURE(WritePack({{"packed", text}}));
+        ASSERT_NO_FATAL_FAILURE(AddPack());
+        EXPECT_EQ(Load("packed"), text);
+        EXPECT_EQ(Preload("packed"), text);
+    }
 }
 
 TEST_F(FileManagerTest, TheReadCacheForgetsTheOldest) {
