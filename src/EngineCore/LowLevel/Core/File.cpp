@@ -59,7 +59,8 @@ bool File::OpenForLoad(const String& path, bool binary, const char* separators, 
 
     FileManager* manager = FileManager::GetInstance();
     const bool hasContent =
-        manager && (manager->ReadPreloadedFile(name, 0, m_data) || manager->ReadPackedFile(name, m_data));
+        manager && (manager->ReadPreloadedFile(name, 0, m_data) || (streamed && OpenPackedStream(*manager)) ||
+                    manager->ReadPackedFile(name, m_data));
     if (!hasContent && !(streamed && manager ? OpenStream(*manager) : ReadWhole(manager))) {
         Close();
         return false;
@@ -84,6 +85,19 @@ bool File::ReadLocalFile(const String& path, uint32_t offset, Buffer& content) {
     return FileUtils::LoadFileBuffer(FindLocalFile(path), content, offset);
 }
 
+bool File::OpenPackedStream(FileManager& manager) {
+    m_pack = m_data.Reserve(kStreamCapacity) ? manager.FindPakFile(m_path) : nullptr;
+    if (m_pack) m_totalSize = m_pack->ReadOn(m_path, 0, m_data);
+    m_localOffset = m_data.GetSize();
+    m_streaming = m_localOffset < m_totalSize;
+    if (m_streaming && manager.AddStream(this)) return true;
+    // A short one is read again, and checked for damage.
+    m_streaming = false;
+    m_localOffset = 0;
+    m_pack = nullptr;
+    return false;
+}
+
 bool File::OpenStream(FileManager& manager) {
     if (!m_data.Reserve(kStreamCapacity)) return false;
     float progress = 0;
@@ -101,6 +115,12 @@ bool File::OpenStream(FileManager& manager) {
 }
 
 void File::ContinueLocalFile() {
+    if (m_pack) {
+        const uint32_t oldSize = m_data.GetSize();
+        m_pack->ReadOn(m_path, m_localOffset, m_data);
+        m_localOffset += m_data.GetSize() - oldSize;
+        return;
+    }
     Buffer piece;
     const uint32_t room = m_data.GetCapacity() - m_data.GetSize();
     if (room == 0 || m_localPath.IsEmpty() || !piece.LoadFromFile(m_localPath.GetText(), m_localOffset, room))
@@ -171,6 +191,7 @@ void File::Reset() {
     m_streaming = false;
     m_totalSize = 0;
     m_fromCacheHook = false;
+    m_pack = nullptr;
     m_localPath.Empty();
     m_localOffset = 0;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <type_traits>
 
 #include "EngineCore/LowLevel/Core/Array.h"
@@ -10,6 +11,7 @@
 namespace Corvane::EngineCore {
 
 class FileManager;
+class PakFile;
 struct Vector2;
 struct Vector3;
 struct Vector4;
@@ -125,6 +127,7 @@ private:
 
     void Reset();
     bool OpenStream(FileManager& manager);
+    bool OpenPackedStream(FileManager& manager);
     bool ReadWhole(const FileManager* manager);
     /// Reads from `offset` to the end of the file that lies on disk under the path, or under it below the
     /// work path.
@@ -149,7 +152,8 @@ private:
     std::atomic<uint32_t> m_totalSize = 0;
     Thread::Mutex m_streamMutex;
     bool m_fromCacheHook = false;
-    /// The file on disk that the content comes from, and the position up to which it was taken.
+    /// The pack or the file on disk that the content comes from, and the position up to which it was taken.
+    std::shared_ptr<const PakFile> m_pack;
     String m_localPath;
     uint32_t m_localOffset = 0;
 };

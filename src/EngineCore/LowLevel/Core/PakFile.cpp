@@ -182,6 +182,17 @@ bool PakFile::ReadEntry(const String& entryName, Buffer& content) const {
     return false;
 }
 
+uint32_t PakFile::ReadOn(const String& entryName, uint32_t offset, Buffer& content) const {
+    const Entry* entry = FindEntry(entryName);
+    if (!entry || entry->storedSize < entry->size || offset > entry->size) return 0;
+    const uint32_t size = std::min(content.GetCapacity() - content.GetSize(), entry->size - offset);
+    Buffer piece;
+    if (!ReadBytes(m_dataStart + entry->offset + offset, size, piece)) return 0;
+    piece.ApplyKey(kKey, sizeof(kKey), 0, size, offset);
+    content.AddData(size, piece.GetData());
+    return entry->size;
+}
+
 bool PakFile::Extract(const Entry& entry, Buffer& content) const {
     const bool isCompressed = entry.storedSize < entry.size;
     Buffer packed;

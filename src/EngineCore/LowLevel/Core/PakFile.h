@@ -44,6 +44,9 @@ public:
     uint32_t GetCRC(const String& entryName) const;
     /// Reads an entry whole; false when it is absent or damaged. Any thread may call it.
     bool ReadEntry(const String& entryName, Buffer& content) const;
+    /// Fills the content's room with what an entry has from `offset` on. Gives the entry's size; 0 when it is
+    /// absent or compressed, and so can only be read whole.
+    uint32_t ReadOn(const String& entryName, uint32_t offset, Buffer& content) const;
 
 private:
     friend class PakFileWriter;

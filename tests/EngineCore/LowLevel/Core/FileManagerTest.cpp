@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -242,6 +243,25 @@ TEST_F(FileManagerTest, StreamsAFileFromDisk) {
     m_manager.reset();
     EXPECT_FALSE(file.IsStreaming());
     EXPECT_FALSE(file.OpenForLoad(At("missing"), true, " ", true));
+}
+
+TEST_F(FileManagerTest, StreamsAFileFromAPack) {
+    // Noise, which packs don't compress.
+    std::string content(1000001, 0);
+    std::mt19937 noise;
+    for (char& c : content) c = char(noise());
+    ASSERT_NO_FATAL_FAILURE(WritePack({{"movie", content}, {"text", std::string(1000000, 'x')}}));
+    ASSERT_NO_FATAL_FAILURE(AddPack());
+    File file;
+    ASSERT_TRUE(file.OpenForLoad("movie", true, " ", true));
+    EXPECT_LT(file.GetStream().GetCapacity(), 300000u);
+    EXPECT_EQ(file.GetTotalSize(), content.size());
+    // Whoever plays it may go on.
+    m_manager->RemoveAllPakFiles();
+    EXPECT_TRUE(ReadStream(file) == content);
+    ASSERT_NO_FATAL_FAILURE(AddPack());
+    ASSERT_TRUE(file.OpenForLoad("text", true, " ", true));
+    EXPECT_EQ(file.GetSize(), 1000000u);
 }
 
 /// A download of which a piece more is there at every call.
