@@ -98,8 +98,10 @@ void GFXBuffer::Unlock(uint32_t count) {
         if (size > 0 && !m_deviceBuffer) {
             AllocDeviceData(true);
         } else if (size > 0) {
-            GFXDevice::GetInstance()->UpdateHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), m_locked - m_data,
-                                                           size, m_locked, m_lockOption == kDiscard);
+            GFXDevice& device = *GFXDevice::GetInstance();
+            if (m_lockOption == kDiscard)
+                device.RenewHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), GetSize(), m_usage == kDynamic);
+            device.UpdateHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), m_locked - m_data, size, m_locked);
         }
     }
     m_locked = nullptr;
@@ -118,7 +120,7 @@ bool GFXBuffer::AllocDeviceData(bool upload) {
     if (!m_data || !device) return false;
     if (!device->CreateHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), GetSize(), m_usage == kDynamic))
         return false;
-    if (upload) device->UpdateHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), 0, GetSize(), m_data, false);
+    if (upload) device->UpdateHardwareBuffer(m_deviceBuffer, IsIndexBuffer(), 0, GetSize(), m_data);
     return true;
 }
 

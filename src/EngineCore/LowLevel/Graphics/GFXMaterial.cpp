@@ -115,6 +115,8 @@ bool GFXMaterial::Load() {
     // Older files have the lower half only.
     file.ReadBuffer(&flags, version >= 20 ? 8 : 4, 1);
     m_options = flags & kOptionFlags;
+    // No program does the inverted fresnel opacity alone.
+    if (!HasOption(kUseFresnelOpacity)) SetOption(kUseFresnelInvOpacity, false);
     baseMapAlphaMode = TextureAlphaMode(flags >> kAlphaModeShift & 3);
 
     for (GFXColor* color : {&emissive, &ambient, &diffuse, &specular}) LoadColor(file, *color);

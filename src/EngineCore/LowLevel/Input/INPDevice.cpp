@@ -29,7 +29,13 @@ INPDevice::~INPDevice() {
 void INPDevice::SetWindow(void* window, uint16_t left, uint16_t top, uint16_t width, uint16_t height) {
     const uint32_t id = window ? SDL_GetWindowID(static_cast<SDL_Window*>(window)) : 0;
     // The old window's releases are not for this device any more.
-    if (std::exchange(m_windowID, id) != id) Reset();
+    if (std::exchange(m_windowID, id) != id) {
+        Reset();
+        m_mouseEvents.Empty();
+        m_physicalMouseButtons = 0;
+        for (Finger& finger : m_fingers) finger.isDown = false;
+        for (Touch& touch : m_touches) touch.isPressed = false;
+    }
     m_windowOrigin = Vector2(left, top);
     m_windowSize = Vector2(width, height);
 }

@@ -54,7 +54,7 @@ public:
         uint32_t character;  ///< what the press has typed, or 0
         Key key;
         bool isDown;
-        bool isText = false;  ///< comes from an input method, and is no press of its key
+        bool onlyTypes = false;  ///< comes from an input method or a held key, and changes no key
     };
     /// How the pointer looks over the window. The numbers are those of scripts; others look like the first.
     enum CursorShape : uint8_t {
@@ -187,7 +187,7 @@ private:
     };
     static constexpr Vector3 kRest{0, 0, 1};
     static constexpr uint32_t kQueueCapacity = 64;
-    /// The characters of input methods that may wait besides.
+    /// What input methods and held keys type may wait besides.
     static constexpr uint32_t kTextCapacity = 1024;
 
     /// Sees every event, and leaves it to whoever takes it from SDL's queue.
@@ -203,6 +203,7 @@ private:
     void NoteText(const char* text);
     /// One that a key has typed, or that a keyboard on the screen sends alone.
     void NoteCharacter(uint32_t character);
+    void PushText(uint32_t character, Key key);
     void PopKeyboardEvent();
     /// What nobody takes, as during a movie, is not for later.
     void DropKeyboardEvents();

@@ -78,7 +78,7 @@ const INPDevice::KeyboardEvent* INPDevice::PeekNextKeyboardEvent() {
     if (m_keyboardEvents.GetCount() == 0) return nullptr;
     const KeyboardEvent& event = m_keyboardEvents[0];
     m_currentKeyboardEvent = event;
-    if (event.isText) {
+    if (event.onlyTypes) {
         PopKeyboardEvent();
         return &m_currentKeyboardEvent;
     }
@@ -93,26 +93,34 @@ const INPDevice::KeyboardEvent* INPDevice::PeekNextKeyboardEvent() {
 void INPDevice::DropKeyboardEvents() {
     for (; m_keyboardEvents.GetCount() > 0; PopKeyboardEvent()) {
         const KeyboardEvent& event = m_keyboardEvents[0];
-        if (!event.isText) m_keysDown.Set(event.key, event.isDown);
+        if (!event.onlyTypes) m_keysDown.Set(event.key, event.isDown);
     }
 }
 
+void INPDevice::PushText(uint32_t character, Key key) {
+    m_keyboardEvents.Push({character, key, true, true});
+    ++m_queuedTextCount;
+}
+
 void INPDevice::PopKeyboardEvent() {
-    m_queuedTextCount -= m_keyboardEvents[0].isText;
+    m_queuedTextCount -= m_keyboardEvents[0].onlyTypes;
     m_keyboardEvents.Pop();
 }
 
 bool INPDevice::TakesKeyPress() const {
     const uint32_t waitingKeys = m_keyboardEvents.GetCount() - m_queuedTextCount;
-    return !m_isPaused && waitingKeys + m_pressedKeys.GetCount() + 1 < kQueueCapacity;
+    return !m_isPaused && waitingKeys + m_pressedKeys.GetCount() + 1 < kQueueCapacity &&
+           m_queuedTextCount < kTextCapacity;
 }
 
 void INPDevice::NoteKeyPress(uint32_t scancode, int32_t symbol) {
     if (!TakesKeyPress()) return;
-    // A key that repeats stays what it was.
     const Key* pressed = m_pressedKeys.Get(scancode);
-    const Key key = pressed ? *pressed : GetKeyOfSymbol(symbol);
     m_newScancode = pressed ? 0 : scancode;
+    // A key that repeats stays what it was. There may be several repeats in a frame, and nothing waits for
+    // them.
+    if (pressed) return PushText(0, *pressed);
+    const Key key = GetKeyOfSymbol(symbol);
     m_pressedKeys.Add(scancode, key);
     m_keyboardEvents.Push({0, key, true});
 }
@@ -138,8 +146,7 @@ void INPDevice::NoteText(const char* text) {
         const uint32_t size = Unicode::UTF8toUCS4(next, character);
         if (size == 0) return;
         next += size;
-        m_keyboardEvents.Push({character, GetKey(character), true, true});
-        ++m_queuedTextCount;
+        PushText(character, GetKey(character));
     }
 }
 
@@ -147,7 +154,7 @@ void INPDevice::NoteCharacter(uint32_t character) {
     const Key key = GetKey(character);
     const uint32_t count = m_keyboardEvents.GetCount();
     KeyboardEvent* last = count > 0 ? &m_keyboardEvents[count - 1] : nullptr;
-    if (!last || !last->isDown || last->character || last->isText || !CanType(last->key)) {
+    if (!last || !last->isDown || last->character || !CanType(last->key)) {
         // It comes from no key, but from an input method.
         m_keyboardEvents.Push({character, key, true});
         m_keyboardEvents.Push({0, key, false});

@@ -151,14 +151,16 @@ void MOVDecoder::ConvertPicture(uint8_t* texels) {
 }
 
 MOVDecoder::Progress MOVDecoder::DecodeSound(Array<float>& samples) {
-    // Only the end of a page tells where its sound belongs.
+    // Only the end of a page tells where its sound belongs, and no page has more packets.
+    constexpr int kMaxPackets = 255;
+    int count = 0;
     do {
         ogg_packet packet;
         if (const Progress progress = NextPacket(m_sound, packet); progress != Progress::kDone)
             return progress;
         if (vorbis_synthesis(&m_block, &packet) == 0) vorbis_synthesis_blockin(&m_synthesis, &m_block);
         TakeSamples(samples);
-    } while (m_synthesis.granulepos < 0);
+    } while (!m_isSoundPlaced && m_synthesis.granulepos < 0 && ++count < kMaxPackets);
     if (!std::exchange(m_isSoundPlaced, true)) PlaceSound(samples);
     return Progress::kDone;
 }
@@ -177,6 +179,7 @@ void MOVDecoder::TakeSamples(Array<float>& samples) {
 }
 
 void MOVDecoder::PlaceSound(Array<float>& samples) const {
+    if (m_synthesis.granulepos < 0) return;
     const double start = double(m_synthesis.granulepos - samples.GetCount());
     const double pictureStart = GetTime(std::max<int64_t>(m_firstNumber, 0)) * double(m_soundInfo.rate);
     const double delay = std::round(start - pictureStart);

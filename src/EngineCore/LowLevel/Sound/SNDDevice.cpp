@@ -1,7 +1,6 @@
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
 #include <SDL.h>
-#include <SDL_mixer.h>
 
 #include <algorithm>
 
@@ -51,36 +50,23 @@ bool SNDDevice::Init() {
 }
 
 bool SNDDevice::OpenOutput() {
-    // A program that embeds the player may have opened the mixer for sounds of its own, and would lose them.
-    if (Mix_QuerySpec(nullptr, nullptr, nullptr) == 0) {
-        if (Mix_OpenAudioDevice(SNDSource::kFrequency, AUDIO_S16SYS, 1, SNDSource::kBlock, nullptr, 0) != 0)
-            return false;
-        // The mixer's own channels change their volumes in steps, which click. Ours add to what it mixes.
-        Mix_SetPostMix(Mix, this);
-        return true;
-    }
+    // Not through SDL_mixer: a program that embeds the player may open and close that for sounds of its own.
     SDL_AudioSpec format = {};
     format.freq = SNDSource::kFrequency;
     format.format = AUDIO_S16SYS;
     format.channels = 1;
     format.samples = SNDSource::kBlock;
-    format.callback = PlayAlone;
+    format.callback = Mix;
     format.userdata = this;
-    m_ownOutput = SDL_OpenAudioDevice(nullptr, 0, &format, nullptr, 0);
-    SDL_PauseAudioDevice(m_ownOutput, 0);
-    return m_ownOutput != 0;
+    m_output = SDL_OpenAudioDevice(nullptr, 0, &format, nullptr, 0);
+    if (m_output) SDL_PauseAudioDevice(m_output, 0);
+    return m_output != 0;
 }
 
 void SNDDevice::Shutdown() {
     if (!m_isOpen) return;
     ResetCapture();
-    if (m_ownOutput) {
-        SDL_CloseAudioDevice(std::exchange(m_ownOutput, 0));
-    } else {
-        // The mixer would keep it for the next device.
-        Mix_SetPostMix(nullptr, nullptr);
-        Mix_CloseAudio();
-    }
+    SDL_CloseAudioDevice(std::exchange(m_output, 0));
     // What decodes a music can't be freed without the system.
     for (const Channel& channel : m_channels) channel->Close();
     m_channels.RemoveAll(true);
@@ -169,12 +155,8 @@ void SNDDevice::StopChannelsOf(const Resource* resource) {
     }
 }
 
-void SNDDevice::PlayAlone(void* self, uint8_t* stream, int size) {
-    std::fill_n(stream, size, 0);
-    Mix(self, stream, size);
-}
-
 void SNDDevice::Mix(void* self, uint8_t* stream, int size) {
+    std::fill_n(stream, size, 0);
     auto* device = static_cast<SNDDevice*>(self);
     const std::lock_guard lock(device->m_mutex);
     for (const Channel& channel : device->m_channels)

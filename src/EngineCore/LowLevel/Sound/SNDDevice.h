@@ -96,6 +96,8 @@ public:
     std::unique_ptr<SNDVoiceRecorder> voiceRecorder;
 
 private:
+    bool OpenOutput();
+    /// Fills SDL's next block.
     static void Mix(void* self, uint8_t* stream, int size);
 
     Channel Play(std::unique_ptr<SNDSource> source, const Resource* resource, float volume, bool loop,
@@ -103,10 +105,6 @@ private:
     void UpdateGain(SNDChannel& channel) const;
 
     static inline SNDDevice* s_instance = nullptr;
-
-    bool OpenOutput();
-    /// Fills a block that holds nothing yet.
-    static void PlayAlone(void* self, uint8_t* stream, int size);
 
     /// Nothing is left for another game.
     void ResetCapture();
@@ -118,8 +116,7 @@ private:
     void SaveRecording(bool waits);
 
     bool m_isOpen = false;
-    /// 0 where the mixer's device is ours.
-    uint32_t m_ownOutput = 0;
+    uint32_t m_output = 0;
     float m_soundsVolume = 1;
     float m_musicsVolume = 1;
     float m_gameVolume = 1;

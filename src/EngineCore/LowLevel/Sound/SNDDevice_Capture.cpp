@@ -79,6 +79,7 @@ bool SNDDevice::StartRecordingAsMusic(const String& name) {
     // What was said before isn't part of it.
     UpdateCapture();
     m_recording.reset(new SNDRecording(name, m_captureSettings.frequency));
+    if (m_recording && !m_recording->IsOpen()) m_recording.reset();
     return IsRecording();
 }
 

@@ -17,6 +17,8 @@ class SNDRecording : public Allocated<Memory::kSounds>, private Thread {
 public:
     SNDRecording(const String& name, uint32_t frequency);
     ~SNDRecording() override { Wait(); }
+    /// False when there is no room for it.
+    bool IsOpen() const { return m_samples != nullptr; }
 
     const String& GetName() const { return m_name; }
     uint32_t GetFrequency() const { return m_frequency; }

@@ -115,9 +115,12 @@ bool SNDSamples::DecodeOgg() {
     const uint64_t likelySize = uint64_t(m_oggFile.GetSize()) * 32;
     m_recording.samples.Reserve(
         uint32_t(std::min<uint64_t>({reader.GetDecodedSize(), likelySize, INT32_MAX})));
+    // Ten minutes in stereo. What is longer is a music, or silence that fills the memory.
+    constexpr uint32_t kMaxSize = 10 * 60 * 44100 * 2 * sizeof(int16_t);
     uint8_t piece[4096];
     while (const uint32_t size = m_isCancelled ? 0 : reader.Read(piece, sizeof(piece))) {
-        if (!m_recording.samples.AddData(size, piece)) return false;
+        if (m_recording.samples.GetSize() > kMaxSize || !m_recording.samples.AddData(size, piece))
+            return false;
     }
     return true;
 }

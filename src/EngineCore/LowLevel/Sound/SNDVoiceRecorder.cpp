@@ -1,7 +1,8 @@
 #include "EngineCore/LowLevel/Sound/SNDVoiceRecorder.h"
 
 #include <bit>
-#include <cstdlib>
+
+#include "EngineCore/LowLevel/Sound/SNDCapture.h"
 
 namespace Corvane::EngineCore {
 
@@ -10,7 +11,8 @@ void SNDVoiceRecorder::Add(const int16_t* samples, uint32_t count) {
     const uint32_t waiting = m_samples.GetCount();
     if (waiting + kept > m_frequency) m_samples.RemoveAt(0, waiting + kept - m_frequency);
     const uint32_t first = m_samples.AddEmpty(kept);
-    if (first != SNDVoiceCodec::Samples::kNone) std::copy_n(samples + count - kept, kept, &m_samples[first]);
+    if (first != SNDVoiceCodec::Samples::kNone)
+        std::copy_n(samples + count - kept, kept, m_samples.begin() + first);
 }
 
 bool SNDVoiceRecorder::Take(Buffer& message) {
@@ -33,8 +35,7 @@ bool SNDVoiceRecorder::Take(Buffer& message) {
 }
 
 bool SNDVoiceRecorder::IsNoise(std::span<const int16_t> samples) {
-    int peak = 0;
-    for (const int16_t sample : samples) peak = std::max(peak, std::abs(sample));
+    const int peak = SNDCapture::GetPeak(samples);
     // Speech has pauses in which the noise shows. It seems to grow so slowly that a held note isn't taken for
     // it.
     constexpr float kGrowth = 100;

@@ -313,6 +313,8 @@ TEST_F(GFXMaterialTest, SurvivesDamagedFiles) {
         folder.Write(kPath, damaged);
         material->Reload();
         EXPECT_LT(material->textureEffectType, FPUConfig::kEffectTypeCount);
+        EXPECT_TRUE(material->HasOption(GFXMaterial::kUseFresnelOpacity) ||
+                    !material->HasOption(GFXMaterial::kUseFresnelInvOpacity));
     }
     folder.Write(kPath, content);
     EXPECT_TRUE(material->Reload());

@@ -105,6 +105,26 @@ TEST_F(INPDeviceTest, HearsOnlyItsWindow) {
     EXPECT_FALSE(m_device.IsMouseHandled());
 }
 
+TEST_F(INPDeviceTest, NothingStaysPressedInAnotherWindow) {
+    m_device.EnableMultiTouchHandling(true);
+    m_events.SetMouseButton(true, 0, 0, SDL_BUTTON_RIGHT);
+    m_events.MoveFinger(SDL_FINGERDOWN, 77, 0, 0);
+    EXPECT_EQ(DescribeMouse(), "-1 1 1");
+    EXPECT_EQ(DescribeTouches(), "11000000");
+    // A host has the window for itself, and there they are let go.
+    m_device.SetWindow(nullptr, 0, 0, 0, 0);
+    m_events.SetMouseButton(false, 0, 0, SDL_BUTTON_RIGHT);
+    m_events.MoveFinger(SDL_FINGERUP, 77, 0, 0);
+    m_device.SetWindow(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
+    EXPECT_EQ(DescribeMouse(), "-1 1 0");
+    EXPECT_EQ(DescribeTouches(), "00000000");
+    m_events.Click(160, 120);
+    for (const char* expected : {"0 0 1", "0 0 0"}) EXPECT_EQ(DescribeMouse(), expected);
+    m_events.MoveFinger(SDL_FINGERDOWN, 5, 0, 0);
+    EXPECT_EQ(DescribeMouse(), "-1 1 1");
+    EXPECT_EQ(DescribeTouches(), "10000000");
+}
+
 TEST_F(INPDeviceTest, FingersKeepTheirPlaces) {
     m_events.MoveFinger(SDL_FINGERDOWN, 77, 0.25f, 0.25f);
     EXPECT_EQ(DescribeTouches(), "00000000");
@@ -181,6 +201,21 @@ TEST_F(INPDeviceTest, KeysChangeOnceAFrame) {
     EXPECT_EQ(TakeKeys(), "-0 -33 ");
     EXPECT_FALSE(m_device.GetKeysDown().Get(INPDevice::kKeyA));
     EXPECT_EQ(TakeKeys(), "");
+}
+
+TEST_F(INPDeviceTest, NothingWaitsForAHeldKey) {
+    for (int i = 0; i < 2; ++i) {
+        m_events.SetKey(true, SDL_SCANCODE_A, "a");
+        m_events.SetKey(true, SDL_SCANCODE_BACKSPACE);
+    }
+    // Edit boxes take them all.
+    EXPECT_EQ(TakeKeys(), "+0:97 +76 +0:97 +76 ");
+    // However many come while no frame runs, they press nothing else.
+    for (int i = 0; i < 2000; ++i) m_events.SetKey(true, SDL_SCANCODE_A, "b");
+    m_events.SetKey(false, SDL_SCANCODE_A);
+    m_events.SetKey(false, SDL_SCANCODE_BACKSPACE);
+    TakeKeys();
+    EXPECT_EQ(m_device.GetKeysDown(), BitField256());
 }
 
 TEST_F(INPDeviceTest, KeysAreWhatTheyType) {

@@ -96,6 +96,24 @@ TEST_F(MOVDecoderTest, SoundBeginsWhereItBelongs) {
     }
 }
 
+TEST_F(MOVDecoderTest, SoundWithoutTimesComesInPieces) {
+    std::string film =
+        MakeMovieFile({.color = GetTestColor, .sound = Testing::Tone(441), .soundSeconds = 20});
+    const std::string stream = film.substr(film.find("\1vorbis") - 14, 4);
+    for (size_t page = 0; (page = film.find("OggS", page)) != film.npos; page += 4) {
+        if (film.compare(page + 14, 4, stream) == 0) film.replace(page + 6, 8, 8, '\xFF');
+    }
+    Testing::UpdateCheckSums(film);
+    const auto decoder = Open(film);
+    ASSERT_TRUE(decoder);
+    Array<float> samples;
+    EXPECT_EQ(decoder->DecodeSound(samples), Progress::kDone);
+    EXPECT_LT(samples.GetCount(), 10u * 44100);
+    while (decoder->DecodeSound(samples) == Progress::kDone) {
+    }
+    EXPECT_NEAR(samples.GetCount(), 20 * 44100, 2048);
+}
+
 TEST_F(MOVDecoderTest, GoesOnBehindALostPage) {
     const Movie movie = {
         .pictureCount = 60, .color = GetTestColor, .sound = Testing::Tone(441), .soundSeconds = 2.4};

@@ -300,45 +300,13 @@ TEST_F(SNDDeviceTest, RefusesDamagedFiles) {
     }
 }
 
-class SNDDeviceRestartTest : public testing::Test, protected Testing::SoundOutput {};
-
-TEST_F(SNDDeviceRestartTest, TheMixerForgetsADeviceThatGoes) {
-    SetVariable("SDL_AUDIODRIVER", "dummy");
-    auto device = std::make_unique<SNDDevice>();
-    ASSERT_TRUE(device->Init());
-    device = nullptr;
-
-    // Whoever uses the mixer next.
-    static std::atomic<int> blocks = 0;
-    ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_AUDIO), 0);
-    ASSERT_EQ(Mix_OpenAudioDevice(22050, AUDIO_S16SYS, 1, 256, nullptr, 0), 0);
-    Mix_HookMusic([](void*, uint8_t*, int) { ++blocks; }, nullptr);
-    while (blocks < 3) Thread::Sleep(1);
-    Mix_CloseAudio();
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);
-}
-
-TEST_F(SNDDeviceRestartTest, LeavesAnotherOnesMixerAlone) {
-    // Unlike the dummy it has several outputs, as sound cards do.
-    const Testing::TemporaryFolder folder;
-    SetVariable("SDL_AUDIODRIVER", "disk");
-    SetVariable("SDL_DISKAUDIOFILE", (folder / "sound").c_str());
-    static std::atomic<int> blocks = 0;
-    ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_AUDIO), 0);
+TEST_F(SNDDeviceTest, SharesNothingWithTheMixerOfAHost) {
+    device.PlaySound(tone, 1, true);
+    SetVariable("SDL_DISKAUDIOFILE", folder / "host");
     ASSERT_EQ(Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 256, nullptr, 0), 0);
-    Mix_HookMusic([](void*, uint8_t*, int) { ++blocks; }, nullptr);
-    const auto goesOn = [] {
-        for (int i = 0, first = blocks; i < 10000 && blocks < first + 3; ++i) Thread::Sleep(1);
-        int frequency = 0;
-        return Mix_QuerySpec(&frequency, nullptr, nullptr) == 1 && frequency == 44100;
-    };
-    auto device = std::make_unique<SNDDevice>();
-    EXPECT_TRUE(device->Init());
-    EXPECT_TRUE(goesOn());
-    device = nullptr;
-    EXPECT_TRUE(goesOn());
+    EXPECT_NEAR(GetLoudness(ListenLater(0.5), kPitch), 0.5, 0.01);
     Mix_CloseAudio();
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    EXPECT_NEAR(GetLoudness(ListenLater(0.5), kPitch), 0.5, 0.01);
 }
 
 TEST_F(SNDDeviceTest, WarnsOfBigSounds) {

@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <filesystem>
 #include <numbers>
 
@@ -98,6 +100,16 @@ TEST_F(SNDDevice_CaptureTest, HearsNothingWithoutAMicrophone) {
     EXPECT_FALSE(device.IsRecording());
     Shutdown();
     EXPECT_FALSE(device.StartRecordingAsMusic("Voice") || device.StartRecordingAsStream());
+}
+
+TEST_F(SNDDevice_CaptureTest, RecordsNothingWithoutATemporaryFile) {
+    rlimit limit;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const rlimit none = {0, limit.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+    EXPECT_FALSE(device.StartRecordingAsMusic("Voice"));
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_TRUE(device.StartRecordingAsMusic("Voice"));
 }
 
 TEST_F(SNDDevice_CaptureTest, ShowsNothingWhenItIsOff) {

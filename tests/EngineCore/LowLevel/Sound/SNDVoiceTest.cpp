@@ -83,6 +83,8 @@ TEST(SNDVoiceRecorderTest, TakesWholeBlocks) {
     SNDVoiceRecorder recorder(kRate);
     Buffer message;
     const std::vector<int16_t> samples(kRate * 3, 1000);
+    recorder.Add(samples.data(), 0);
+    EXPECT_FALSE(recorder.Take(message));
     recorder.Add(samples.data(), 1500);
     EXPECT_TRUE(recorder.Take(message));
     EXPECT_EQ(message.GetSize(), 520u);

@@ -84,7 +84,7 @@ public:
 
     Driver GetDriver() const { return m_driver; }
     const GFXCapabilities& GetCapabilities() const { return m_capabilities; }
-    /// For tests, which let one driver pass for another.
+    /// For tests, which let one driver pass for another, and for what turns out not to work.
     GFXCapabilities& EditCapabilities() { return m_capabilities; }
 
     // Render targets.
@@ -133,8 +133,9 @@ public:
 
     /// Sizes and offsets are in bytes. A dynamic buffer is refused where client memory is faster.
     bool CreateHardwareBuffer(uint32_t& name, bool indices, size_t size, bool dynamic);
-    bool UpdateHardwareBuffer(uint32_t name, bool indices, size_t offset, size_t size, const void* data,
-                              bool discard);
+    /// Gives it new storage, so that the GL need not wait for draws that still read the old one.
+    void RenewHardwareBuffer(uint32_t name, bool indices, size_t size, bool dynamic);
+    bool UpdateHardwareBuffer(uint32_t name, bool indices, size_t offset, size_t size, const void* data);
     void DestroyHardwareBuffer(uint32_t name);
 
     /// The mip levels lie one after the other in `size` bytes of data, in the texture's own format. Null data

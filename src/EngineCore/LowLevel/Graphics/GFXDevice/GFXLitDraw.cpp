@@ -276,8 +276,9 @@ void GFXLitDraw::SetupConfigs() {
     const bool hasFog = m_settings.fog != GFXDrawSettings::kNoFog && m_device.m_fog.density > 0;
     const bool isPixelLit = m_context.lightCount > 0 && m_settings.pixelLighting &&
                             m_material.HasOption(GFXMaterial::kUsePerPixelDynLighting);
-    const bool hasNormalMap =
-        isPixelLit && m_hasTangents && m_normalIntensity > 0 && HasMap(GFXMaterial::kNormalMap);
+    // The white stand-in would be a normal that lies in the surface.
+    const bool hasNormalMap = isPixelLit && m_hasTangents && m_normalIntensity > 0 &&
+                              FindTexture(GFXMaterial::kNormalMap) != &m_device.GetDummyTexture();
 
     m_fragment.nEffectType = GetEffectType();
     m_fragment.bVertexColor = 1;

@@ -48,8 +48,6 @@ private:
     void SetupConfigs();
     void SetupConstants();
     void SetupStreams();
-    void SetupStream(Context::StreamType type, const GFXVertexBuffer* source,
-                     GFXVertexBuffer::Component component);
 
     void SetupMaps();
     void SetupMap(uint32_t unit, Map map);

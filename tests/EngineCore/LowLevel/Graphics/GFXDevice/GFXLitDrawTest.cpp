@@ -472,6 +472,44 @@ TEST_F(GFXLitDrawTest, MirroredGeometryKeepsItsFront) {
     }
 }
 
+TEST_F(GFXLitDrawTest, BumpsKeepTheirSideOnMirroredMapsAndObjects) {
+    const Ref<GFXMaterial> material = MakeMaterial();
+    material->emissive = GFXColor(0x000000FF);
+    material->diffuse = kFullLight;
+    material->SetOption(Material::kUsePerPixelDynLighting, true);
+    material->SetOption(Material::kNormalMapUseBaseMapUVs, true);
+    material->maps[Material::kBaseMap] = MakeTexture(0xFFFFFFFF).Get();
+    // The whole surface leans towards the lights, which shine upwards.
+    const Ref<GFXTexture> slope = GFXTexture::CreateTemporary();
+    const uint8_t texel[] = {0x80, 0xDA, 0xDA};
+    slope->CreateColor24(1, 1, GFXTexture::kStatic, texel);
+    material->maps[Material::kNormalMap] = slope.Get();
+    const GFXLight lights[] = {{GFXLight::kDirectional, {0, 1, -1}, 0, GFXColor(0xFFFFFFFF)},
+                               {GFXLight::kPoint, {0.5f, -99.5f, 100}, 0.0001f, GFXColor(0xFFFFFFFF)}};
+    Matrix44 mirrored, upsideDown;
+    mirrored.CreateTransfo({1, 0, 0}, Quaternion(), Vector3(-1, 1, 1));
+    upsideDown.CreateTransfo({0, 1, 0}, Quaternion(), Vector3(1, -1, 1));
+    for (const float side : {1.f, -1.f}) {
+        m_square->tangents->Lock(GFXBuffer::kWrite);
+        for (uint32_t i = 0; i < 4; ++i)
+            m_square->tangents->GetLocked<Vector4>(GFXVertexBuffer::kTangent, i) = {side, 0, 0, side};
+        m_square->tangents->Unlock();
+        for (const Matrix44& view : {Matrix44(), upsideDown}) {
+            for (const Matrix44& model : {Matrix44(), mirrored}) {
+                for (const GFXLight& light : lights) {
+                    Begin();
+                    device->SetViewMatrix(view);
+                    device->SetModelMatrix(model);
+                    device->AddLight(&light);
+                    device->Draw({.material = material, .pixelLighting = true});
+                    EXPECT_TRUE(IsNear(GetDrawnColor(), 0xFFFFFFFF))
+                        << side << (model == mirrored) << (view == upsideDown) << int(light.type);
+                }
+            }
+        }
+    }
+}
+
 TEST_F(GFXLitDrawTest, DrawsWithoutWhatIsNotThere) {
     constexpr GFXColor kBase{0x806040FF};
     const Ref<GFXTexture> base = MakeTexture(kBase.value), effect = MakeTexture(0x112233FF);
@@ -498,8 +536,20 @@ TEST_F(GFXLitDrawTest, DrawsWithoutWhatIsNotThere) {
     material->maps[Material::kBaseMap] = GFXTexture::CreateTemporary().Get();
     device->Draw({.material = material});
     EXPECT_TRUE(IsNear(GetDrawnColor(), 0xFFFFFFFF));
+    // An empty normal map has no bumps.
+    const GFXLight sun = {GFXLight::kDirectional, {0, 0, -1}, 0, GFXColor(0xFFFFFFFF)};
+    const Ref<GFXMaterial> lit = MakeMaterial();
+    lit->emissive = GFXColor(0x000000FF);
+    lit->diffuse = kFullLight;
+    lit->maps[Material::kNormalMap] = GFXTexture::CreateTemporary().Get();
+    lit->SetOption(Material::kUsePerPixelDynLighting, true);
+    Begin();
+    device->AddLight(&sun);
+    device->Draw({.material = lit, .pixelLighting = true});
+    EXPECT_TRUE(IsNear(GetDrawnColor(), 0xFFFFFFFF));
 
     // Neither is a vertex that an index asks for; without it, not even the triangle before is drawn.
+    device->RemoveAllLights();
     device->Clear(true, true, true, kBackground);
     m_square->indices->Lock(GFXBuffer::kWrite);
     reinterpret_cast<uint16_t*>(m_square->indices->GetLocked())[5] = 4;

@@ -353,7 +353,8 @@ void main()
 #elif EFFECT == 10
     vec3 n = normalize(vNormal.xyz);
     vec3 t = normalize(vTangent.xyz);
-    vec3 view = normalize(vec3(dot(t, -vEyePos.xyz), dot(cross(t, n), vEyePos.xyz), dot(n, vEyePos.xyz)));
+    vec3 b = cross(t, n) * vTangent.w;
+    vec3 view = normalize(vec3(dot(t, -vEyePos.xyz), dot(b, vEyePos.xyz), dot(n, vEyePos.xyz)));
     float height = texture2D(NEXT_MAP, NEXT_UV.xy).r * uFPEffectParams.x + uFPEffectParams.y * 0.5;
     mediump vec4 color = texture2D(BASE_MAP, BASE_UV.xy + view.xy * height);
 #else
@@ -380,7 +381,7 @@ void main()
     vec3 n = normalize(vNormal.xyz);
     vec3 t = normalize(vTangent.xyz);
     vec3 bump = texture2D(NEXT_MAP, BASE_UV.xy).xyz * 2.0 - 1.0;
-    vec3 normal = normalize(t * bump.x + cross(t, n) * bump.y + n * bump.z);
+    vec3 normal = normalize(t * bump.x + cross(t, n) * vTangent.w * bump.y + n * bump.z);
     vec3 way = uFPLight0Pos.xyz - vEyePos.xyz;
     vec3 reach = way * uFPLight0Pos.w;
     vec3 direction = normalize(way);

@@ -67,24 +67,21 @@ bool GFXDevice::CreateHardwareBuffer(uint32_t& name, bool indices, size_t size, 
     if (dynamic && !m_capabilities.dynamicHardwareBuffers) return false;
     glGenBuffers(1, &name);
     if (name == 0) return false;
+    RenewHardwareBuffer(name, indices, size, dynamic);
+    return true;
+}
+
+void GFXDevice::RenewHardwareBuffer(uint32_t name, bool indices, size_t size, bool dynamic) {
     const BoundBuffer buffer(name, indices);
     // Mesa's software driver takes a slower way with draws that reach the end of the indices.
     if (indices) size += sizeof(uint16_t);
     glBufferData(buffer.target, GLsizeiptr(size), nullptr, dynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW);
-    return true;
 }
 
 bool GFXDevice::UpdateHardwareBuffer(uint32_t name, bool indices, size_t offset, size_t size,
-                                     const void* data, bool discard) {
+                                     const void* data) {
     if (name == 0 || !data) return false;
     const BoundBuffer buffer(name, indices);
-    if (discard) {
-        // New storage, so that the GL need not wait for draws that still read the old one.
-        GLint wholeSize = 0, usage = 0;
-        glGetBufferParameteriv(buffer.target, GL_BUFFER_SIZE, &wholeSize);
-        glGetBufferParameteriv(buffer.target, GL_BUFFER_USAGE, &usage);
-        glBufferData(buffer.target, wholeSize, nullptr, GLenum(usage));
-    }
     glBufferSubData(buffer.target, GLintptr(offset), GLsizeiptr(size), data);
     return true;
 }

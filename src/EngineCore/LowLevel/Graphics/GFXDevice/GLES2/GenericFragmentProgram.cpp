@@ -99,6 +99,7 @@ void GenericFragmentProgram::WriteTangentFrame() {
     Add("NRM rNormal.xyz, vNormal.xyz");
     Add("NRM rTangent.xyz, vTangent.xyz");
     Add("XPD rBitangent, rTangent, rNormal");
+    Add("MUL rBitangent, rBitangent, vTangent.w");
 }
 
 void GenericFragmentProgram::WriteDistortion() {

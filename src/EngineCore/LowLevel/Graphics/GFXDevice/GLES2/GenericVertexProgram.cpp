@@ -154,7 +154,14 @@ void GenericVertexProgram::WriteNormals() {
     Transform("rNormal", kModelViewIT, 3, m_normal);
     Add("NRM rNormal.xyz, rNormal.xyz");
     if (m_passesNormal) Add("MOV vNormal, rNormal");
-    if (m_config.bTangentSpace) Transform("vTangent", kModelView, 3, m_tangent);
+    if (!m_config.bTangentSpace) return;
+    Transform("vTangent", kModelView, 3, m_tangent);
+    // The side of the third axis, which changes with a mirrored map as well as with a mirrored object.
+    Add("XPD rTmp, uVPMatrices[%u], uVPMatrices[%u]", kModelView, kModelView + 1);
+    Add("DP3 rTmp.x, rTmp, uVPMatrices[%u]", kModelView + 2);
+    Add("MUL rTmp.x, rTmp.x, %s.w", m_tangent);
+    Add("SGE rTmp.x, rTmp.x, 0.0");
+    Add("MAD vTangent.w, rTmp.x, 2.0, -1.0");
 }
 
 void GenericVertexProgram::WriteFog() {
