@@ -19,7 +19,7 @@ function Sunset.onEnterFrame ( )
     light.setColor ( scene.getTaggedObject ( hScene, "Sun" ), this.mix ( 1, 0.78, 0.5, 0.25, 0.32, 0.55 ) )
     light.setColor ( scene.getTaggedObject ( hScene, "Sky" ), this.mix ( 0.5, 0.4, 0.42, 0.12, 0.15, 0.3 ) )
     scene.setAmbientColor ( hScene, this.mix ( 0.42, 0.36, 0.4, 0.16, 0.2, 0.36 ) )
-    scene.setBloomIntensity ( hScene, 0.6 + 1.4 * nDusk )
+    scene.setBloomIntensity ( hScene, 0.3 + 1.2 * nDusk )
     scene.setOceanUnderwaterFogColor ( hScene, this.mix ( 0.16, 0.36, 0.5, 0.06, 0.1, 0.24 ) )
     scene.setOceanSurfaceColor ( hScene, this.mix ( 1, 0.8, 0.75, 0.15, 0.2, 0.42 ) )
 end

@@ -109,7 +109,13 @@ bool MakeMirror() {
 
 /// The sun sinks, and rises again.
 bool MakeScreen() {
+    using Mapping = GFXTextureMappingModifier;
     const Ref<GFXMaterial> canvas = MakeDisplay(kScreen, MakeResource<GFXMovie>(Resource::kMovie, "Film"));
+    // The film has 160 by 96 pixels. Its texture has sides of powers of two, and is black beside it.
+    Mapping& mapping = canvas->modifiers[GFXMaterial::kBaseMap].emplace();
+    mapping.animationFlags = 1 << Mapping::kScaleU | 1 << Mapping::kScaleV;
+    mapping.waves[Mapping::kScaleU].offset = 160 / 256.f;
+    mapping.waves[Mapping::kScaleV].offset = 96 / 128.f;
     Sculpture screen;
     screen.Box(kScreen, {5, 3, 0.02f});
     return canvas->Save() && screen.Save("Screen");

@@ -32,7 +32,7 @@ QMBINFrame::Result QMBINFrame::Read(std::span<const uint8_t> bytes) {
     if (bytes.size() < kHeadSize) return kIncomplete;
     Head head;
     std::memcpy(&head, bytes.data(), sizeof(head));
-    if (!HasMagic(head, kPlayerMagic) && !HasMagic(head, kEditorMagic)) return kBroken;
+    if (!HasMagic(head, kPlayerMagic) && !HasMagic(head, kEditorMagic)) return kForeign;
     kind = Kind(head.kind);
     sender = head.sender;
     target = head.target;

@@ -33,7 +33,7 @@ struct QMBINFrame {
         kPong = 512,         ///< nothing
         kDisconnect = 1024,  ///< nothing; from a host that has no place for the client any more
     };
-    enum Result { kComplete, kIncomplete, kBroken };
+    enum Result { kComplete, kIncomplete, kForeign, kBroken };
 
     static constexpr uint32_t kHeadSize = 17;
     /// The u16 size of a record doesn't count itself.
@@ -52,7 +52,8 @@ struct QMBINFrame {
     /// An editor's frames are marked as such. Both are read.
     static void SetEditor(bool isEditor) { s_isEditor = isEditor; }
 
-    /// Reads the frame with which the bytes begin. A broken one tells nothing of what follows.
+    /// Reads the frame with which the bytes begin, unless they are foreign. A broken one tells nothing of
+    /// what follows.
     Result Read(std::span<const uint8_t> bytes);
     void AppendTo(std::vector<uint8_t>& bytes) const;
     uint32_t GetSize() const { return kHeadSize + uint32_t(payload.size()); }

@@ -109,10 +109,18 @@ void QMBINLink::Receive() {
 
 bool QMBINLink::Read(QMBINFrame& frame) {
     if (m_isAbandoned) return false;
-    switch (frame.Read(std::span(m_input).subspan(m_readSize))) {
+    const auto read = [&] { return frame.Read(std::span(m_input).subspan(m_readSize)); };
+    QMBINFrame::Result result = read();
+    for (; result == QMBINFrame::kForeign && m_foreignSize < kMostForeignSize; result = read()) {
+        ++m_readSize;
+        ++m_foreignSize;
+    }
+    switch (result) {
         case QMBINFrame::kComplete:
             m_readSize += frame.GetSize();
+            m_foreignSize = 0;
             return true;
+        case QMBINFrame::kForeign:
         case QMBINFrame::kBroken:
             Log::Warning(Log::kNetwork, "A player sends what is no message");
             Close();

@@ -27,6 +27,8 @@ public:
     static constexpr size_t kMostOutputOfMany = 128 << 10, kMostOutputOfAll = 64 << 20;
     /// Bytes that the session hasn't read. With more, the peer has to wait.
     static constexpr size_t kMostInput = 64 << 10;
+    /// Bytes between two frames that are passed over.
+    static constexpr size_t kMostForeignSize = 256;
 
     QMBINLink(Shared& shared, const EngineCore::String& host, uint16_t port)
         : m_shared(shared), m_host(host), m_port(port) {}
@@ -89,6 +91,8 @@ private:
     std::vector<uint8_t> m_output;
     std::vector<uint8_t> m_input;
     size_t m_readSize = 0;
+    /// Of what came since the last frame and was none.
+    size_t m_foreignSize = 0;
     bool m_isReadToEnd = true;
     /// By the session, which has no more to do with the peer.
     bool m_isAbandoned = false;

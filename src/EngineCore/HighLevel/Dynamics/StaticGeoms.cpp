@@ -28,11 +28,11 @@ bool StaticGeom::Stops(const Object* body) const {
     return body != m_object && dGeomIsEnabled(m_geom);
 }
 
-uint8_t StaticGeom::GetSurfaceID() const {
+int StaticGeom::GetSurfaceID() const {
     const ObjectShapeAttributes* shape = m_object ? m_object->GetShapeAttributes() : nullptr;
     const GFXMeshInstance* mesh = shape ? shape->GetMeshInstance() : nullptr;
     const GFXMaterial* material = mesh ? mesh->GetMaterial(m_index) : nullptr;
-    return material ? material->surfaceID : 0;
+    return material ? material->surfaceID : -1;
 }
 
 bool StaticGeom::Place(const Vector3& translation, const Quaternion& rotation) {
@@ -115,9 +115,12 @@ bool StaticGeoms::LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hi
                   return !found || filter.nearest;
               });
     if (!found) return false;
-    hit = {
-        found->GetObject(), found->GetIndex(),    ODE::ToVector3(contact.pos), ODE::ToVector3(contact.normal),
-        distance,           found->GetSurfaceID()};
+    hit = {found->GetObject(),
+           found->GetIndex(),
+           ODE::ToVector3(contact.pos),
+           ODE::ToVector3(contact.normal),
+           distance,
+           uint8_t(std::max(found->GetSurfaceID(), 0))};
     return true;
 }
 

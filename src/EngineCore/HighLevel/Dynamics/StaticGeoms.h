@@ -34,8 +34,8 @@ public:
     const Quaternion& GetRotation() const { return m_rotation; }
     /// Whether the body of an object collides with it.
     bool Stops(const Object* body) const;
-    /// That of the material there.
-    uint8_t GetSurfaceID() const;
+    /// That of the material there, -1 without one.
+    int GetSurfaceID() const;
     /// False when it is there already, or can't be.
     bool Place(const Vector3& translation, const Quaternion& rotation);
 

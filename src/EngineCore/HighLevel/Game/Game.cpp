@@ -25,11 +25,10 @@ Game::Game(const String& name) : m_name(name) {
     m_aiStack.LoadScriptAPI(services->GetScriptAPI());
     m_aiStack.LoadNativeAPI(services->GetNativeAPI());
 
-    // What scripts read here. Until a game sets them, there are two shadow buffers and no occlusion.
-    m_options[kOptionDynamicShadowsBufferCount] = 4;
-    m_options[kOptionDynamicShadowsBufferSize] = 1024;
-    m_options[kOptionDynamicShadowsScreenSpaceBlur] = 1;
-    m_options[kOptionHardwareOcclusion] = 1;
+    // What scripts read here. No quality of shadows is quite that with which games begin.
+    TellShadowOptions();
+    m_options[kOptionDynamicShadowsQuality] = 2;
+    m_options[kOptionHardwareOcclusion] = m_renderingOptions.occlusionCulling;
     m_options[kOptionAudioMasterVolume] = 255;
     m_options[kOptionRenderingEnabled] = 1;
     m_options[kOptionMaxEventBouncesPerFrame] = 16;

@@ -213,6 +213,8 @@ private:
     void Clear();
     void ApplyOption(uint32_t option);
     void ApplyShadowsQuality(uint32_t quality);
+    /// What a menu reads is what the renderer does.
+    void TellShadowOptions();
 
     void SendUserEvent(AIEventName<1> handlerName, uint32_t userID);
     template <typename... Arguments>

@@ -94,6 +94,14 @@ void Game::ApplyShadowsQuality(uint32_t quality) {
     m_renderingOptions.softShadows = chosen.soft;
     m_renderingOptions.shadowSampleCount = chosen.sampleCount;
     m_renderingOptions.shadowMapSize = 1024;
+    TellShadowOptions();
+}
+
+void Game::TellShadowOptions() {
+    m_options[kOptionDynamicShadowsBufferCount] = m_renderingOptions.shadowCascadeCount;
+    m_options[kOptionDynamicShadowsBufferSize] = m_renderingOptions.shadowMapSize;
+    m_options[kOptionDynamicShadowsScreenSpaceBlur] = m_renderingOptions.softShadows;
+    m_options[kOptionDynamicShadowsPCFSampleCount] = m_renderingOptions.shadowSampleCount;
 }
 
 }  // namespace Corvane::EngineCore

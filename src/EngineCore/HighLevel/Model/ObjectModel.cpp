@@ -90,11 +90,14 @@ bool ObjectModel::SearchReferencedObjectModels(ObjectModels& models) const {
 }
 
 bool ObjectModel::SaveToDisk() {
-    // Names from now on are complete, and so is that of the file.
-    const String path = "Models/" + m_name + ".mdo";
+    // Names from now on are complete, and so is that of the file. Nothing else makes the folders in it.
+    const String name = ObjectModelFactory::GetSavePath(m_name);
+    const String path = EngineEnvironment::Get().workPath + name;
     File file;
-    if (!FileUtils::StaysInside(path) || !file.OpenForSave(EngineEnvironment::Get().workPath + path))
+    if (!FileUtils::StaysInside(name) || !FileUtils::CreateDirectory(path.TrimAfterLastSlash()) ||
+        !file.OpenForSave(path)) {
         return false;
+    }
     constexpr uint8_t kVersion = 5;
     FileTag::Write(file, m_headerKind);
     file << uint32_t(0) << kVersion << uint8_t(0) << uint16_t(0);
@@ -162,7 +165,9 @@ bool ObjectModel::Load(File& file, uint8_t version) {
     }
     file.EndReadSection();
     CheckIntegrity(true);
-    if (isLoaded && version <= 2) SaveToDisk();
+    // The editor brings old models up to date at once.
+    if (isLoaded && version <= 2 && EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor)
+        SaveToDisk();
     return isLoaded;
 }
 

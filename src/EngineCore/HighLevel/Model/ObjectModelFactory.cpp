@@ -29,18 +29,30 @@ String ObjectModelFactory::GetFilePath(const String& name) {
     return folder + "Models/" + name.Mid(folder.GetLength()) + ".mdo";
 }
 
+String ObjectModelFactory::GetSavePath(const String& name) {
+    return "Models/" + name + ".mdo";
+}
+
 bool ObjectModelFactory::OpenForLoad(File& file, const String& name) {
+    // With folders in its name, it has two places. What an editor has saved comes first.
+    const String& workPath = EngineEnvironment::Get().workPath;
+    const String path = workPath + GetFilePath(name), savePath = workPath + GetSavePath(name);
     return FileUtils::StaysInside(name) &&
-           file.OpenForLoad(EngineEnvironment::Get().workPath + GetFilePath(name));
+           ((!(path == savePath) && file.OpenForLoad(savePath)) || file.OpenForLoad(path));
 }
 
 ObjectModel* ObjectModelFactory::GetObjectModel(const String& name) {
     if (name.IsEmpty()) return nullptr;
+    // A file may also give the complete name, as all do that were saved here.
+    const EngineEnvironment& environment = EngineEnvironment::Get();
+    const String storedName = environment.GetStoredName(name);
+    if (!environment.GetStoredName(storedName).IsEmpty()) return GetObjectModel(storedName);
     if (ObjectModel* model = SearchObjectModel(name)) {
         model->AddRef();
         return model;
     }
     ObjectModel* model = LoadObjectModel(name);
+    if (!model && !storedName.IsEmpty()) return GetObjectModel(storedName);
     if (!model) Log::WarningF(Log::kGeneral, "Cannot load object model '%s'", name.GetText());
     return model;
 }

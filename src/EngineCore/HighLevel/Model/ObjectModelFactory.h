@@ -14,6 +14,8 @@ public:
 
     /// The path of a model's file: the folders in its name stand before "Models/".
     static String GetFilePath(const String& name);
+    /// Where editors save it: they stand behind "Models/".
+    static String GetSavePath(const String& name);
     static bool OpenForLoad(File& file, const String& name);
 
     // These give a model with one reference for the caller, or null.

@@ -254,10 +254,12 @@ Box RendererShapes::GetBoundsInObject(const Shape& shape) {
 GFXDrawSettings RendererShapes::GetSettings(const RendererView& view, const Shape& shape) {
     const SceneSettings::ScreenSizes& sizes = view.GetSettings().screenSizes;
     const GFXMaterial& material = *shape.material;
+    // Land and plants are in the fog, whatever their materials say.
+    const bool isInFog = !shape.object || material.HasOption(GFXMaterial::kUseFog);
     GFXDrawSettings settings = {.material = &material,
                                 .overrides = shape.instance->GetOverrides(shape.index),
                                 .lightMap = shape.instance->GetLightMapTexture(),
-                                .fog = view.GetFog(material, shape.bounds),
+                                .fog = view.GetFog(isInFog, shape.bounds),
                                 .opacity = shape.opacity,
                                 .depthBias = float(material.depthOffset)};
     // What a surface doesn't have is left alone, so that more of them are drawn as one.

@@ -78,9 +78,8 @@ bool RendererView::IsShown(const TerrainVegetationLayer& layer) const {
     return m_kind != kRefraction || layer.flags & TerrainVegetationLayer::kIsRefracted;
 }
 
-GFXDrawSettings::Fog RendererView::GetFog(const GFXMaterial& material, const Box& bounds) const {
-    const bool isInFog = material.HasOption(GFXMaterial::kUseFog) || m_isInWater;
-    const GFXDrawSettings::Fog kind = isInFog ? GetFogKind() : GFXDrawSettings::kNoFog;
+GFXDrawSettings::Fog RendererView::GetFog(bool isInFog, const Box& bounds) const {
+    const GFXDrawSettings::Fog kind = isInFog || m_isInWater ? GetFogKind() : GFXDrawSettings::kNoFog;
     const bool isAbove = kind == GFXDrawSettings::kHeightFog && bounds.min.y >= m_fog.height;
     return isAbove ? GFXDrawSettings::kNoFog : kind;
 }

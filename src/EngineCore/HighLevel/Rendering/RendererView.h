@@ -62,7 +62,7 @@ public:
     /// Some plants have no place in reflections and refractions.
     bool IsShown(const TerrainVegetationLayer& layer) const;
 
-    GFXDrawSettings::Fog GetFog(const GFXMaterial& material, const Box& bounds) const;
+    GFXDrawSettings::Fog GetFog(bool isInFog, const Box& bounds) const;
     /// For what all fog lies on.
     GFXDrawSettings::Fog GetFogKind() const;
 

@@ -20,6 +20,11 @@ String GetNameForSave(const ResourceRef& ref) {
     return ref.name.BeginsBy(marker) ? ref.name.Mid(marker.GetLength()) : ref.name;
 }
 
+/// Names from now on are complete, and so is that of the file.
+String GetSavePath(const String& name) {
+    return "Scenes/" + name + ".scn";
+}
+
 void SkipSection(File& file) {
     if (file.BeginReadSection()) file.EndReadSection();
 }
@@ -54,7 +59,9 @@ bool Scene::Load() {
     Log::MessageF(Log::kLoadSave, "Scene '%s' loaded (%u objects, memory used: %zu)", m_name.GetText(),
                   GetLastingObjectCount(), Memory::GetAllocSize());
     m_loaded = true;
-    if (version <= 6 && isComplete) Save();
+    // The editor brings old scenes up to date at once.
+    if (version <= 6 && isComplete && EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor)
+        Save();
     // The objects hold their resources themselves now.
     StopPreloading();
     GetFactory()->OnSceneLoaded(*this);
@@ -71,8 +78,13 @@ bool Scene::OpenForLoadAndCheckHeader(File& file, uint8_t& version) {
         Log::Warning(Log::kLoadSave, "Trying to load a scene file an empty file name");
         return false;
     }
-    const String path = EngineEnvironment::Get().workPath + SceneFactory::GetFilePath(m_name);
-    if (!file.OpenForLoad(path)) {
+    // With folders in its name, it has two places. What an editor has saved comes first.
+    const String& workPath = EngineEnvironment::Get().workPath;
+    const String savePath = workPath + GetSavePath(m_name);
+    String path = workPath + SceneFactory::GetFilePath(m_name);
+    if (!(path == savePath) && file.OpenForLoad(savePath)) {
+        path = savePath;
+    } else if (!file.OpenForLoad(path)) {
         Log::WarningF(Log::kLoadSave, "Cannot open scene file '%s'", path.GetText());
         return false;
     }
@@ -96,11 +108,13 @@ bool Scene::Save() {
         return false;
     }
     CheckIntegrity(true);
-    // Names from now on are complete, and so is that of the file.
-    const String path = "Scenes/" + m_name + ".scn";
+    const String path = EngineEnvironment::Get().workPath + GetSavePath(m_name);
     File file;
-    if (!FileUtils::StaysInside(path) || !file.OpenForSave(EngineEnvironment::Get().workPath + path))
+    // Nothing else makes the folders in its name there.
+    if (!FileUtils::StaysInside(GetSavePath(m_name)) ||
+        !FileUtils::CreateDirectory(path.TrimAfterLastSlash()) || !file.OpenForSave(path)) {
         return false;
+    }
     FileTag::Write(file, m_headerKind);
     file << kVersion;
     Save(file);

@@ -19,8 +19,10 @@ using Clip = Found<FindClip>;
 template <auto kField>
 constexpr auto Get = [](const Layer& layer) { return (*layer).*kField; };
 
-/// Clips have numbers up to 255.
-constexpr auto SetCurrentClip = CallAs<&AnimController::ChangeClip, void(AnimController&, uint8_t, uint8_t)>;
+/// For scripts, clips have numbers up to 255.
+void SetCurrentClip(AnimController& controller, uint8_t layer, uint32_t clip, ScriptCall& call) {
+    controller.ChangeClip(layer, call.IsNative() ? clip : uint8_t(clip));
+}
 
 void MatchCursor(AnimController& controller, uint8_t layer, uint8_t otherLayer) {
     if (const BlendLayer* other = controller.GetBlendLayer(otherLayer))
@@ -28,8 +30,8 @@ void MatchCursor(AnimController& controller, uint8_t layer, uint8_t otherLayer) 
 }
 
 constexpr ScriptFunction kFunctions[] = {
-    {"changeClip", "", "hObject, nBlendLayer, nClipIndex", SetCurrentClip, kInternal},
-    {"setCurrentClip", "", "hObject, nBlendLayer, nClipIndex", SetCurrentClip},
+    {"changeClip", "", "hObject, nBlendLayer, nClipIndex", Call<SetCurrentClip>, kInternal},
+    {"setCurrentClip", "", "hObject, nBlendLayer, nClipIndex", Call<SetCurrentClip>},
     {"getCurrentClip", "nClipIndex", "hObject, nBlendLayer", Get<&BlendLayer::clip>},
     {"setPlaybackSpeed", "", "hObject, nBlendLayer, nSpeed", Call<&AnimController::ChangePlaybackSpeed>},
     {"getPlaybackSpeed", "nSpeed", "hObject, nBlendLayer", Get<&BlendLayer::speed>},

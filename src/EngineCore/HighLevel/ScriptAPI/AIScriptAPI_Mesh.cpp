@@ -44,7 +44,8 @@ bool CreateIB(const Subset& subset, uint32_t level, uint32_t count) {
     return ib;
 }
 
-/// Whatever is no lock for reading is one for everything.
+/// Whatever is no lock for reading is one for everything. Under that one, what is changed reaches the device
+/// with the next change.
 template <typename Buffer>
 bool Lock(const Buffer& buffer, GFXBuffer::LockMode mode) {
     return buffer->Lock(mode == GFXBuffer::kRead ? mode : GFXBuffer::kReadWrite);
@@ -77,7 +78,7 @@ using Component = GFXVertexBuffer::Component;
 
 template <typename T>
 void SetComponent(GFXVertexBuffer& vb, Component component, uint32_t vertex, const T& value) {
-    if (vb.IsLockedForWriting() && vertex < vb.GetCount() && vb.Has(component))
+    if (vb.GetLocked() && vertex < vb.GetCount() && vb.Has(component))
         vb.GetLocked<T>(component, vertex) = value;
 }
 template <typename T>
@@ -105,7 +106,7 @@ std::optional<Vector2> GetTexCoord(const VB& vb, uint32_t vertex, uint32_t set) 
 }
 
 void SetIndex(const IB& ib, uint32_t position, uint32_t value) {
-    if (!ib->IsLockedForWriting() || position >= ib->GetCount()) return;
+    if (!ib->GetLocked() || position >= ib->GetCount()) return;
     if (ib->GetIndexSize() == sizeof(uint16_t))
         reinterpret_cast<uint16_t*>(ib->GetLocked())[position] = uint16_t(value);
     else

@@ -105,7 +105,7 @@ using ListedSession = Found<&GetSessionAt>;
 
 void SetCurrentSession(ServerHandle server, const String& name) {
     NetworkInfos& network = GetNetwork();
-    if (server.identifier != network.currentServer) {
+    if (!server.identifier || server.identifier != network.currentServer) {
         Log::Warning(Log::kScripting,
                      "You must connect to a server in order to create or connect to a session");
         return;

@@ -46,7 +46,9 @@ void TerrainChunk::Copy(const TerrainChunk& other) {
 
 void TerrainChunk::LoadMapName(File& file, String& name) {
     file >> name;
-    if (!name.IsEmpty()) name = EngineEnvironment::Get().GetPackName() + name;
+    // What was saved here has its folder in the name already.
+    const String& packName = EngineEnvironment::Get().GetPackName();
+    if (!name.IsEmpty() && !name.BeginsBy(packName)) name = packName + name;
 }
 
 bool TerrainChunk::Load(File& file, uint8_t version) {

@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/FileManager.h"
@@ -400,7 +401,11 @@ bool TerrainChunkTree::DownloadNodeTexture(uint32_t index, uint32_t map) {
     if (status >= 0) return false;
     const String folder =
         String(ResourceFactory::GetRootFolder()) + ResourceFactory::GetFolder(Resource::kTexture);
-    services->AddCacheFile(file, m_terrain.GetDatasURL() + folder + file, {}, false);
+    // The server has the land of one scene, and knows nothing of the folder in the scene's name.
+    const Scene* scene = m_terrain.GetScene();
+    const String packName = scene ? scene->GetName().TrimAfterLastSlash() : String();
+    const String fileThere = file.BeginsBy(packName) ? file.Mid(packName.GetLength()) : file;
+    services->AddCacheFile(file, m_terrain.GetDatasURL() + folder + fileThere, {}, false);
     return false;
 }
 

@@ -62,8 +62,8 @@ bool Terrain::GeometryModifier::Load(File& file, uint8_t version) {
             String name;
             file >> name;
             if (kind >= Resource::kTypeCount) return false;
-            resource = Resource::GetFactory()->Get<Resource>(Resource::Type(kind),
-                                                             EngineEnvironment::Get().GetPackName() + name);
+            // These names are complete, unlike others.
+            resource = Resource::GetFactory()->Get<Resource>(Resource::Type(kind), name);
         }
     }
     return masks.Load(file, version > 12);

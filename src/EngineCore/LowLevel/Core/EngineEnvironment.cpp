@@ -7,6 +7,11 @@ const String& EngineEnvironment::GetPackName() const {
     return packNames.IsEmpty() ? none : packNames.GetLast();
 }
 
+String EngineEnvironment::GetStoredName(const String& name) const {
+    const String& packName = GetPackName();
+    return !packName.IsEmpty() && name.BeginsBy(packName) ? name.Mid(packName.GetLength()) : String();
+}
+
 EngineEnvironment& EngineEnvironment::Edit() {
     static EngineEnvironment environment;
     return environment;

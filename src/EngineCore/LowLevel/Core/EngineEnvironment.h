@@ -21,6 +21,8 @@ struct EngineEnvironment {
     Array<String> packNames;
 
     const String& GetPackName() const;
+    /// The name without the pack name that was put before it; empty when there is none.
+    String GetStoredName(const String& name) const;
 
     static const EngineEnvironment& Get() { return Edit(); }
     /// For the kernel, and for tests that run without one.

@@ -171,14 +171,11 @@ bool FileUtils::FindFiles(const String& pattern, Array<String>& names) {
     const String folder = pattern.TrimAfterLastSlash();
     const uint32_t length = pattern.GetLength();
     const char* ending = pattern.EndsBy("*") ? nullptr : pattern.GetText() + (length < 3 ? 0 : length - 3);
-    return ListFolder(folder.IsEmpty() ? "." : folder.GetText(), names,
-                      [&](const auto& entry, const auto& name) {
-                          std::error_code error;
-                          if (entry.is_directory(error)) return false;
-                          const bool hasShortEnding = name.size() >= 4 && name[name.size() - 4] == '.';
-                          if (ending) return hasShortEnding && name.compare(name.size() - 3, 3, ending) == 0;
-                          return name[0] != '.' || hasShortEnding;
-                      });
+    return ListFolder(folder.IsEmpty() ? "." : folder.GetText(), names, [&](const auto&, const auto& name) {
+        const bool hasShortEnding = name.size() >= 4 && name[name.size() - 4] == '.';
+        if (ending) return hasShortEnding && name.compare(name.size() - 3, 3, ending) == 0;
+        return name[0] != '.' || hasShortEnding;
+    });
 }
 
 bool FileUtils::FindDirectories(const String& folder, Array<String>& names) {

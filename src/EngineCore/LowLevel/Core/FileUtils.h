@@ -33,7 +33,8 @@ public:
     /// Adds to a file, or creates it. After a failure, which is logged, the file is as long as it was.
     static bool AppendFileBuffer(const String& path, const Buffer& data);
 
-    /// Appends the names that fit a folder followed by "*" or by a name with a three-letter ending.
+    /// Appends the names, also of folders, that fit a folder followed by "*" or by a name with a three-letter
+    /// ending.
     static bool FindFiles(const String& pattern, Array<String>& names);
     static bool FindDirectories(const String& folder, Array<String>& names);
 

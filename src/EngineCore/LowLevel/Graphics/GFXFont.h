@@ -70,7 +70,11 @@ public:
     /// Brings a line into the order in which it is drawn. False where it stays as it is: in all but static
     /// fonts.
     bool ConvertGlyphListToRTL(uint16_t* glyphs, uint32_t count) const;
+    /// How far the pen goes for some glyphs. It may be a little further than lines are broken for.
     float ComputeGlyphListWidth(const uint16_t* glyphs, uint32_t count, const TextStyle& style);
+    float GetGlyphAdvance(uint16_t glyph) {
+        return m_face ? m_face->GetAdvance(glyph) : GetGlyphWidth(glyph);
+    }
     float GetGlyphWidth(uint16_t glyph) {
         return m_face ? m_face->GetWidth(glyph) : float(m_glyphWidths[GetSlot(glyph)]) / 255;
     }

@@ -34,7 +34,8 @@ std::unique_ptr<GFXFontFace> GFXFontFace::Open(const Buffer& file, uint32_t text
 }
 
 GFXFontFace::GFXFontFace(const Buffer& file, uint32_t textureSize)
-    : m_textureSize(std::bit_floor(std::clamp(textureSize, kMinTextureSize, kMaxTextureSize))) {
+    : m_textureSize(std::bit_floor(std::clamp(textureSize, kMinTextureSize, kMaxTextureSize))),
+      m_measuredHeight(std::clamp(textureSize / 16, 1u, kMaxHeight)) {
     if (FT_Init_FreeType(&m_library) != 0) return;
     if (FT_New_Memory_Face(m_library, file.GetData(), FT_Long(file.GetSize()), 0, &m_face) != 0) return;
     // A glyph height is the font's nominal size, which has no room for all that a line may hold. Capitals and
@@ -66,10 +67,25 @@ void GFXFontFace::Measure(Metrics& metrics, uint32_t code) {
     metrics.index = FT_Get_Char_Index(m_face, code);
     if (metrics.index == 0) metrics.index = FT_Get_Char_Index(m_face, ' ');
     if (metrics.index != 0 && FT_Load_Glyph(m_face, metrics.index, FT_LOAD_NO_SCALE) == 0) {
-        metrics.width = float(m_face->glyph->advance.x) / m_face->units_per_EM - kUsualSpacing;
+        metrics.advance = float(m_face->glyph->advance.x) / m_face->units_per_EM - kUsualSpacing;
     } else {
-        metrics.width = 0.5f;
+        metrics.advance = 0.5f;
     }
+    metrics.width = MeasurePicture(metrics.index);
+}
+
+/// Authors have fitted their boxes to textures with 16 by 16 glyphs, whose widths are those of the pictures,
+/// in steps of 1/255.
+float GFXFontFace::MeasurePicture(uint32_t index) {
+    constexpr float kSpace = 127 / 255.f;
+    if (FT_Set_Pixel_Sizes(m_face, m_measuredHeight, m_measuredHeight) != 0 ||
+        FT_Load_Glyph(m_face, index, FT_LOAD_NO_BITMAP) != 0) {
+        return kSpace;
+    }
+    FT_BBox box;
+    FT_Outline_Get_CBox(&m_face->glyph->outline, &box);
+    const FT_Pos pixels = ((box.xMax + 63) >> 6) - (box.xMin >> 6);
+    return pixels > 0 ? float(std::min<FT_Pos>(pixels * 255 / m_measuredHeight, 255)) / 255 : kSpace;
 }
 
 const GFXGlyphPicture& GFXFontFace::GetPicture(uint16_t glyph, uint32_t height, uint32_t place) {

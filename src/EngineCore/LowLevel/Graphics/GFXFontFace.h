@@ -41,7 +41,8 @@ public:
 
     /// Codes below 256 are glyph numbers, too. Characters that the font lacks are spaces.
     uint16_t GetGlyph(uint32_t code) { return code < kFixedGlyphs ? uint16_t(code) : FindGlyph(code); }
-    /// In glyph heights.
+    /// In glyph heights, how far the pen goes on, and how wide the glyph is for whoever breaks lines.
+    float GetAdvance(uint16_t glyph) { return GetMetrics(glyph).advance; }
     float GetWidth(uint16_t glyph) { return GetMetrics(glyph).width; }
     /// In how many places of a pixel the pen may stand for glyphs of a height. Small ones are drawn for each
     /// place, or they would not be spaced evenly.
@@ -57,6 +58,7 @@ private:
     struct Metrics {
         /// Of the glyph in the file.
         uint32_t index = 0;
+        float advance = 0;
         float width = 0;
         bool isKnown = false;
     };
@@ -72,6 +74,7 @@ private:
         return metrics;
     }
     void Measure(Metrics& metrics, uint32_t code);
+    float MeasurePicture(uint32_t index);
     GFXGlyphPicture Draw(uint32_t index, uint32_t height, uint32_t place);
     /// Finds room in the last texture, or in a new one.
     bool Allocate(uint32_t width, uint32_t height, uint32_t& x, uint32_t& y);
@@ -87,6 +90,8 @@ private:
     /// For each height the pictures by glyph number and place.
     Array<Picture> m_pictures[kMaxHeight + 1];
     uint32_t m_textureSize;
+    /// Of the pictures by which widths are measured, in pixels.
+    uint32_t m_measuredHeight;
     /// Their first texel is white.
     Array<Ref<GFXTexture>> m_textures;
     Buffer m_texels;

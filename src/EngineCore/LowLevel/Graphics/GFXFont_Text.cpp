@@ -149,7 +149,7 @@ bool GFXFont::ConvertGlyphListToRTL(uint16_t* glyphs, uint32_t count) const {
 float GFXFont::ComputeGlyphListWidth(const uint16_t* glyphs, uint32_t count, const TextStyle& style) {
     if (count == 0) return 0;
     float width = style.letterSpacing * float(count - 1);
-    for (uint32_t i = 0; i < count; ++i) width += style.fixedWidth ? 1 : GetGlyphWidth(glyphs[i]);
+    for (uint32_t i = 0; i < count; ++i) width += style.fixedWidth ? 1 : GetGlyphAdvance(glyphs[i]);
     return width;
 }
 

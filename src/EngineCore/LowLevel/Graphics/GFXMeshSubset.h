@@ -72,8 +72,8 @@ public:
     void RemoveLOD(uint32_t index) { m_lods.RemoveAt(index); }
     void RemoveAllLOD() { m_lods.RemoveAll(true); }
     /// Adds a level with about a share of the triangles. What is flat loses its triangles first, and borders
-    /// stay. False when there is nothing to take away.
-    bool GenerateLOD(float threshold, float ratio);
+    /// stay. Tells how many edges could still go; 0 also when there was nothing to take away.
+    uint32_t GenerateLOD(float threshold, float ratio);
     /// The indices to draw for a factor that is 1 up close.
     GFXIndexBuffer* ChooseIB(float lod) const;
 

@@ -77,6 +77,12 @@ public:
     }
 
     const Array<uint32_t>& GetCorners() const { return m_corners; }
+    /// Of vertices that could still go.
+    uint32_t CountMoves() {
+        if (!m_cornersAt.Build(m_corners, m_vertices->GetCount())) return 0;
+        FindMoves();
+        return m_moves.GetCount();
+    }
 
 private:
     /// Of a vertex onto another one.
@@ -217,26 +223,26 @@ private:
 
 }  // namespace
 
-bool GFXMeshSubset::GenerateLOD(float threshold, float ratio) {
+uint32_t GFXMeshSubset::GenerateLOD(float threshold, float ratio) {
     Array<uint32_t> corners;
     if (!m_ib && BuildIB()) OptimizeIB();
-    if (!GetTriangles(corners)) return false;
+    if (!GetTriangles(corners)) return 0;
     const uint32_t oldCount = corners.GetCount() / 3;
     const auto goal = std::min(oldCount - 1, uint32_t(Math::Saturate(ratio) * float(oldCount)));
     Simplifier simplifier;
-    if (!simplifier.Start(*m_vb, std::move(corners))) return false;
+    if (!simplifier.Start(*m_vb, std::move(corners))) return 0;
     while (simplifier.GetCorners().GetCount() / 3 > goal && simplifier.RunPass(goal)) {
     }
     const uint32_t count = simplifier.GetCorners().GetCount() / 3;
-    if (count == 0 || count == oldCount) return false;
+    if (count == 0 || count == oldCount) return 0;
 
     const Ref<GFXIndexBuffer> ib = GFXIndexBuffer::Create(simplifier.GetCorners());
     // With wider indices, the subset would disappear far away.
-    if (!ib || ib->GetIndexSize() != sizeof(uint16_t)) return false;
+    if (!ib || ib->GetIndexSize() != sizeof(uint16_t)) return 0;
     AddLOD(ib, threshold);
     Log::MessageF(Log::kGeneral, "%d faces removed ( %d%% left )", oldCount - count,
                   int(100.f * float(count) / float(oldCount)));
-    return true;
+    return simplifier.CountMoves();
 }
 
 }  // namespace Corvane::EngineCore

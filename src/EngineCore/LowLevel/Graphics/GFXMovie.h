@@ -25,6 +25,9 @@ public:
     virtual float GetBufferingProgress() const = 0;
     /// Shows nothing where the picture has that colour; its alpha is the tolerance.
     virtual void SetTransparentColor(std::optional<GFXColor> color) = 0;
+    /// For materials, which are made for textures whose sides are powers of two. It is black beside the
+    /// picture.
+    virtual GFXTexture* GetSurfaceTexture() { return GetTexture(); }
 
 protected:
     GFXMovie() : Resource(kMovie) {}

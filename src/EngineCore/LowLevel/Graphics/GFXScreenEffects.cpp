@@ -16,7 +16,7 @@ using Draw = GFXScreenDraw;
 /// The smallest picture of the glow has fewer rows than this: so it is about as wide on every screen.
 constexpr uint16_t kGlowRows = 24;
 /// How bright the light around a large white surface is, at an intensity of 1.
-constexpr float kGlowStrength = 1.25f;
+constexpr float kGlowStrength = 5 / 6.f;
 
 }  // namespace
 
@@ -184,7 +184,7 @@ void GFXScreenEffects::Bloom() {
         Draw(m_device, m_levels[i].back.object)
             .Sum(m_levels[i].front.color, share, m_levels[i + 1].back.color);
     }
-    DrawOverPicture().Picture(m_levels[0].back.color, Draw::kLighten, 1);
+    DrawOverPicture().Picture(m_levels[0].back.color, Draw::kAdd, 1);
 }
 
 void GFXScreenEffects::ChangeColors() {

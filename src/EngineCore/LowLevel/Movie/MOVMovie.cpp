@@ -1,6 +1,7 @@
 #include "EngineCore/LowLevel/Movie/MOVMovie.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
@@ -84,13 +85,38 @@ bool MOVMovie::Begin(const String& name, Open open) {
 
 bool MOVMovie::CreateTexture() {
     const uint16_t width = m_stream->GetWidth(), height = m_stream->GetHeight();
-    m_texture = GFXTexture::CreateTemporary();
-    if (!m_texture || !m_picture.texels.SetDataSize(uint32_t(width) * height * 4) ||
-        !m_texture->CreateColor32(width, height, GFXTexture::kDynamic)) {
+    m_texture.texture = GFXTexture::CreateTemporary();
+    if (!m_texture.texture || !m_picture.texels.SetDataSize(uint32_t(width) * height * 4) ||
+        !m_texture.texture->CreateColor32(width, height, GFXTexture::kDynamic)) {
         return false;
     }
     ShowBlack();
     return true;
+}
+
+GFXTexture* MOVMovie::Show(View& view) {
+    m_isNoticed = true;
+    if (view.texture && !std::exchange(view.isCurrent, true)) {
+        view.texture->UpdateData(m_picture.texels.GetData(), 0, 0, m_stream->GetWidth(),
+                                 m_stream->GetHeight());
+    }
+    return view.texture;
+}
+
+GFXTexture* MOVMovie::GetSurfaceTexture() {
+    if (!m_texture.texture) return GetTexture();
+    const uint16_t width = std::bit_ceil(m_stream->GetWidth()), height = std::bit_ceil(m_stream->GetHeight());
+    if (width == m_stream->GetWidth() && height == m_stream->GetHeight()) return GetTexture();
+    if (std::exchange(m_hasLostSurface, false)) m_surfaceTexture = {};
+    Buffer black;
+    if (!m_surfaceTexture.texture && black.SetDataSize(uint32_t(width) * height * 4)) {
+        std::fill_n(black.GetData(), black.GetSize(), uint8_t(0));
+        MOVColors::MakeOpaque(black.GetData(), black.GetSize() / 4);
+        m_surfaceTexture = {GFXTexture::CreateTemporary()};
+        if (GFXTexture* texture = m_surfaceTexture.texture)
+            texture->CreateColor32(width, height, GFXTexture::kDynamic, black.GetData());
+    }
+    return Show(m_surfaceTexture);
 }
 
 void MOVMovie::Fail(const String& name) {
@@ -104,7 +130,7 @@ void MOVMovie::Close() {
     if (m_channel) m_channel->Stop();
     m_channel = nullptr;
     m_stream = nullptr;
-    m_texture = nullptr;
+    m_texture = m_surfaceTexture = {};
     m_picture = {};
     m_time = 0;
     m_heardCount = 0;
@@ -137,27 +163,29 @@ void MOVMovie::SetTransparentColor(std::optional<GFXColor> color) {
     if (std::exchange(m_key, color) == color || !m_stream) return;
     m_stream->SetKey(color);
     m_picture.SetKey(color);
-    AllocDeviceData(true);
+    ShowPicture();
 }
 
 bool MOVMovie::AllocDeviceData(bool) {
-    // The texture is younger than its movie, so it comes back first.
-    return !m_texture || m_texture->UpdateData(m_picture.texels.GetData());
+    // The textures come back by themselves, but without what they showed.
+    ShowPicture();
+    m_hasLostSurface = true;
+    return true;
 }
 
 void MOVMovie::ShowBlack() {
     std::fill_n(m_picture.texels.GetData(), m_picture.texels.GetSize(), uint8_t(0));
     MOVColors::MakeOpaque(m_picture.texels.GetData(), m_picture.texels.GetSize() / 4);
     m_picture.key.reset();
-    AllocDeviceData(true);
+    ShowPicture();
 }
 
 void MOVMovie::Update() {
     if (!m_stream) return;
-    if (!m_texture) {
+    if (!m_texture.texture) {
         const bool isKnown = m_stream->GetWidth() > 0 || m_stream->HasEnded(0);
         if (isKnown && !CreateTexture()) Fail(GetName());
-        if (!m_texture) return;
+        if (!m_texture.texture) return;
     }
     const Clock::time_point now = Clock::now();
     const double seconds = std::chrono::duration<double>(now - std::exchange(m_lastUpdate, now)).count();
@@ -171,7 +199,7 @@ void MOVMovie::Update() {
 
     if (m_stream->Take(m_time + m_phase, m_picture)) {
         m_picture.SetKey(m_key);
-        AllocDeviceData(true);
+        ShowPicture();
         // Frames come a little early or late. Were a picture due just then, it would now miss its frame and
         // now share it with the next: so it becomes due in the middle between two frames.
         const double lateness = std::min(m_time + m_phase - m_picture.start, 2 * kHalfFrame);

@@ -1,5 +1,6 @@
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
+#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -49,6 +50,18 @@ const Kind& GetKind(Resource::Type type) {
     Log::Warning(Log::kGeneral, "Unknown resource type");
     return kKinds[Resource::kNoType];
 }
+
+/// While a resource loads, what it names is looked for in its own folder.
+class OwnFolder {
+public:
+    explicit OwnFolder(const String& name) {
+        EngineEnvironment::Edit().packNames.Add(name.TrimAfterLastSlash());
+    }
+    ~OwnFolder() {
+        Array<String>& names = EngineEnvironment::Edit().packNames;
+        names.RemoveAt(names.GetCount() - 1);
+    }
+};
 
 }  // namespace
 
@@ -115,14 +128,19 @@ Resource* ResourceFactory::GetResource(Resource::Type type, const String& name) 
         resource->AddRef();
         return resource;
     }
+    // A file may also give the complete name, as all do that were saved here. Models name their scripts so.
+    const EngineEnvironment& environment = EngineEnvironment::Get();
+    const String storedName = type == Resource::kScript ? String() : environment.GetStoredName(name);
+    if (!environment.GetStoredName(storedName).IsEmpty()) return GetResource(type, storedName);
+
     // It is known before it has loaded, so that one that refers to itself is not loaded twice.
-    Resource* resource = CreatePersistantResource(type, name);
-    if (resource && resource->Load()) return resource;
-    if (!name.IsEmpty()) Log::WarningF(Log::kLoadSave, "Cannot load Resource '%s'", name.GetText());
-    if (resource) {
+    if (Resource* resource = CreatePersistantResource(type, name)) {
+        if (const OwnFolder folder(name); resource->Load()) return resource;
         Forget(resource);
         resource->Release();
     }
+    if (!storedName.IsEmpty()) return GetResource(type, storedName);
+    if (!name.IsEmpty()) Log::WarningF(Log::kLoadSave, "Cannot load Resource '%s'", name.GetText());
     return nullptr;
 }
 
@@ -163,7 +181,9 @@ bool ResourceFactory::SaveInCache(Resource::Type type, const String& name, const
                                   const Buffer& file) {
     if (!m_cacheWriter || !m_cacheWriter(fileName, file)) return false;
     const Ref<Resource> resource = SearchResource(type, name);
-    return !resource || resource->Reload();
+    if (!resource) return true;
+    const OwnFolder folder(name);
+    return resource->Reload();
 }
 
 void ResourceFactory::AddPendingResource(Resource* resource) {

@@ -2,6 +2,7 @@
 
 #include <SDL_audio.h>
 #include <SDL_error.h>
+#include <SDL_mixer.h>
 
 #include <algorithm>
 #include <cstring>
@@ -11,6 +12,16 @@
 #include "EngineCore/LowLevel/Sound/OGGMemoryFile.h"
 
 namespace Corvane::EngineCore {
+
+namespace {
+
+constexpr char kWAVTag[] = "RIFF", kOggTag[] = "OggS";
+
+bool BeginsBy(const Buffer& file, const char* tag) {
+    return file.GetSize() >= 4 && std::memcmp(file.GetData(), tag, 4) == 0;
+}
+
+}  // namespace
 
 class SNDSamples::Source final : public SNDSource {
 public:
@@ -66,13 +77,13 @@ SNDSamples::~SNDSamples() {
 }
 
 const char* SNDSamples::Open(const Buffer& file) {
-    const bool isOgg = file.GetSize() >= 4 && std::memcmp(file.GetData(), "OggS", 4) == 0;
-    if (const char* fault = isOgg ? OpenOgg(file) : OpenWAV(file)) return fault;
+    const bool isWAV = BeginsBy(file, kWAVTag), isOgg = BeginsBy(file, kOggTag);
+    if (const char* fault = isWAV ? OpenWAV(file) : isOgg ? OpenOgg(file) : OpenOther(file)) return fault;
     if (!SNDSource::IsFrequency(m_recording.frequency)) return "its frequency is no sound's";
     SDL_AudioCVT converter;
     const int result = SDL_BuildAudioCVT(&converter, m_recording.format, m_recording.channelCount,
                                          m_recording.frequency, AUDIO_S16SYS, 1, SNDSource::kFrequency);
-    m_isPlain = result == 0 && !isOgg;
+    m_isPlain = result == 0 && isWAV;
     return result < 0 ? SDL_GetError() : nullptr;
 }
 
@@ -82,7 +93,7 @@ const char* SNDSamples::OpenOgg(const Buffer& file) {
     m_recording.format = AUDIO_S16SYS;
     m_recording.channelCount = uint8_t(std::min(reader.GetChannelCount(), 255u));
     m_recording.frequency = int(std::min<uint32_t>(reader.GetFrequency(), INT32_MAX));
-    return m_oggFile.AddData(file.GetSize(), file.GetData()) ? nullptr : "there is no memory";
+    return m_file.AddData(file.GetSize(), file.GetData()) ? nullptr : "there is no memory";
 }
 
 const char* SNDSamples::OpenWAV(const Buffer& file) {
@@ -99,20 +110,35 @@ const char* SNDSamples::OpenWAV(const Buffer& file) {
     return !isTaken ? "there is no memory" : size == 0 ? "it is empty" : nullptr;
 }
 
+const char* SNDSamples::OpenOther(const Buffer& file) {
+    Mix_Music* music = Mix_LoadMUS_RW(SDL_RWFromConstMem(file.GetData(), int(file.GetSize())), 1);
+    if (!music) return Mix_GetError();
+    Mix_FreeMusic(music);
+    // It comes as the mixer wants it.
+    int channelCount = 0;
+    Mix_QuerySpec(&m_recording.frequency, &m_recording.format, &channelCount);
+    m_recording.channelCount = uint8_t(channelCount);
+    return m_file.AddData(file.GetSize(), file.GetData()) ? nullptr : "there is no memory";
+}
+
 void SNDSamples::Run() {
-    if (!(DecodeOgg() && Convert()) && !m_isCancelled) Log::Warning(Log::kSound, "A sound is damaged");
-    m_oggFile.Empty(true);
+    if (!(DecodeFile() && Convert()) && !m_isCancelled) Log::Warning(Log::kSound, "A sound is damaged");
+    m_file.Empty(true);
     m_recording.samples.Empty(true);
     m_isDecoded = true;
 }
 
+bool SNDSamples::DecodeFile() {
+    if (m_file.IsEmpty()) return true;
+    return BeginsBy(m_file, kOggTag) ? DecodeOgg() : DecodeOther();
+}
+
 bool SNDSamples::DecodeOgg() {
     OGGMemoryFile reader;
-    if (m_oggFile.IsEmpty()) return true;
-    if (!reader.Open(m_oggFile.GetData(), m_oggFile.GetSize())) return false;
+    if (!reader.Open(m_file.GetData(), m_file.GetSize())) return false;
     // Growing step by step would leave gaps in the memory. A file that says it is far longer than others of
     // its size may be damaged.
-    const uint64_t likelySize = uint64_t(m_oggFile.GetSize()) * 32;
+    const uint64_t likelySize = uint64_t(m_file.GetSize()) * 32;
     m_recording.samples.Reserve(
         uint32_t(std::min<uint64_t>({reader.GetDecodedSize(), likelySize, INT32_MAX})));
     // Ten minutes in stereo. What is longer is a music, or silence that fills the memory.
@@ -123,6 +149,14 @@ bool SNDSamples::DecodeOgg() {
             return false;
     }
     return true;
+}
+
+bool SNDSamples::DecodeOther() {
+    std::shared_lock lock(s_systemMutex);
+    Mix_Chunk* chunk = Mix_LoadWAV_RW(SDL_RWFromConstMem(m_file.GetData(), int(m_file.GetSize())), 1);
+    const bool isTaken = chunk && m_recording.samples.AddData(chunk->alen, chunk->abuf);
+    Mix_FreeChunk(chunk);
+    return isTaken;
 }
 
 bool SNDSamples::Convert() {

@@ -14,7 +14,7 @@ namespace Corvane::EngineCore {
 /// earlier hears it as soon as it is decoded.
 class SNDSamples : public Allocated<Memory::kSounds>, private Thread {
 public:
-    /// Takes WAV and Ogg Vorbis files; null, with a warning, for other files.
+    /// Takes WAV and Ogg Vorbis files, and what else SDL_mixer knows; null, with a warning, for other files.
     static std::shared_ptr<const SNDSamples> Decode(const Buffer& file);
     static std::unique_ptr<SNDSource> CreateSource(std::shared_ptr<const SNDSamples> samples);
     ~SNDSamples() override;
@@ -40,12 +40,15 @@ private:
     const char* Open(const Buffer& file);
     const char* OpenOgg(const Buffer& file);
     const char* OpenWAV(const Buffer& file);
+    const char* OpenOther(const Buffer& file);
     void Run() override;
+    bool DecodeFile();
     bool DecodeOgg();
+    bool DecodeOther();
     bool Convert();
 
     /// Until it is decoded.
-    Buffer m_oggFile;
+    Buffer m_file;
     Recording m_recording = {};
     bool m_isPlain = false;
     std::atomic<bool> m_isCancelled = false;

@@ -363,6 +363,8 @@ TEST_F(QMBINConnectionManagerTest, SurvivesLiars) {
     record[0] += 100;
     liar.Send(QMBINFrame::kUserMessage, 7, 0, record);
     liar.Send(QMBINFrame::kUserMessage, 7, 0, MakeEvent("onHit", 0, MessageManager::kUserVariableSet));
+    // Some bytes between two frames do no harm.
+    honest.SendBytes({'S', 'M', '\n'});
     honest.Send(QMBINFrame::kUserMessage, 6, 0, MakeEvent("onSay", 0));
     EXPECT_TRUE(HearsEvent("onSay"));
     const Bytes endless = {'S', 'M', 'N', '3', 'M', 0xEF, 0xFF, 0xFF, 0xFF, 7, 0, 0, 0, 6, 0, 0, 0};

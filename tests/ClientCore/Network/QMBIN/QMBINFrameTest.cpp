@@ -60,8 +60,8 @@ TEST(QMBINFrameTest, RefusesWhatIsNoFrameBeforeItIsThere) {
         {"SMN3", 'M', 65537, QMBINFrame::kIncomplete},  {"SMN3", 'M', 65538, QMBINFrame::kBroken},
         {"SMN3", 'B', 65538, QMBINFrame::kBroken},      {"SMN3", 'C', 0xFFFFFFEF, QMBINFrame::kBroken},
         {"SMN3", 'N', 65538, QMBINFrame::kIncomplete},  {"SMN3", 'N', 0xFFFFFFEF, QMBINFrame::kBroken},
-        {"SMN3", 'S', 0xFFFFFFFF, QMBINFrame::kBroken}, {"SMN4", 'S', 0, QMBINFrame::kBroken},
-        {"\0SMN", 'S', 0, QMBINFrame::kBroken},         {"SMN3", '?', 0, QMBINFrame::kComplete},
+        {"SMN3", 'S', 0xFFFFFFFF, QMBINFrame::kBroken}, {"SMN4", 'S', 0, QMBINFrame::kForeign},
+        {"\0SMN", 'S', 0, QMBINFrame::kForeign},        {"SMN3", '?', 0, QMBINFrame::kComplete},
     };
     for (const Row& row : rows) {
         Bytes bytes(row.magic, row.magic + 4);

@@ -41,26 +41,26 @@ TEST_F(AnimBankTest, KeepsClipsByNumber) {
 }
 
 TEST_F(AnimBankTest, LoadsWhatItFinds) {
-    EngineEnvironment::Edit().packNames.Add("Pack/");
     for (const char* name : {"Pack/Walk", "Pack/Run"}) {
         folder.Write(GetPath(Resource::kAnimClip, name), "");
         Create<AnimClip>(Resource::kAnimClip, name)->Save();
     }
+    for (const char* name : {"Pack/Old", "Pack/Huge"}) folder.Write(GetPath(Resource::kAnimBank, name), "");
     // Up to version 1, a clip's number was its position.
-    WriteFile(Resource::kAnimBank, "Old", 1, [](File& file) {
+    WriteFile(Resource::kAnimBank, "Pack/Old", 1, [](File& file) {
         file << 4u << "Walk"
              << ""
              << "Jump"
              << "Run";
     });
-    const Ref<AnimBank> bank = Load("Old");
+    const Ref<AnimBank> bank = Load("Pack/Old");
     ASSERT_TRUE(bank);
     EXPECT_EQ(bank->GetItems().GetCount(), 2u);
     EXPECT_EQ(bank->GetClip(0)->GetName(), "Pack/Walk");
     EXPECT_EQ(bank->GetClip(3)->GetName(), "Pack/Run");
 
-    WriteFile(Resource::kAnimBank, "Huge", 2, [](File& file) { file << 0xFFFFFFFFu << 5u << "Walk"; });
-    EXPECT_FALSE(Load("Huge"));
+    WriteFile(Resource::kAnimBank, "Pack/Huge", 2, [](File& file) { file << 0xFFFFFFFFu << 5u << "Walk"; });
+    EXPECT_FALSE(Load("Pack/Huge"));
 }
 
 }  // namespace

@@ -292,6 +292,9 @@ TEST_F(GameTest, OptionsReachTheirParts) {
         return m_game->GetRenderingOptions();
     };
     EXPECT_EQ(m_game->GetRenderingOptions(), RenderingOptions());
+    // A menu may write back what it has read.
+    for (uint32_t option = kOptionDynamicShadowsBufferCount; option <= kOptionHardwareOcclusion; ++option)
+        EXPECT_EQ(get(option, m_game->GetOption(option)), RenderingOptions()) << option;
     const struct {
         bool shadows, soft;
         uint8_t cascades, samples;

@@ -75,8 +75,7 @@ TEST_F(ObjectModelTest, LoadsEveryVersionOnce) {
         EXPECT_EQ(model->GetDefaultObject()->GetID(), 0u);
         EXPECT_TRUE(GetMember(model)->HasType(Object::kTypeLight));
 
-        // The oldest files are replaced at once.
-        EXPECT_EQ(m_folder.Read("Models/chair.mdo") == content, version > 2);
+        EXPECT_EQ(m_folder.Read("Models/chair.mdo"), content);
         model->SaveToDisk();
         WriteModel("expected", "");
         constexpr size_t kIDPosition = 7 + 8 + 8 + 4 + 8;
@@ -107,11 +106,14 @@ TEST_F(ObjectModelTest, FindsWhatIsBesideIt) {
     EXPECT_EQ(EngineEnvironment::Get().GetPackName(), "");
 }
 
-/// Names in a model's file are relative to its folder, those in memory are not.
-TEST_F(ObjectModelTest, OldFilesInFoldersStayAsTheyAre) {
+/// Names in a model's file are relative to its folder, those in memory are not. The editor saves old files
+/// anew, elsewhere.
+TEST_F(ObjectModelTest, SavedModelsFindWhatIsBesideThem) {
     WriteModel("props/Models/table.mdo", "cup", 2);
     WriteModel("props/Models/cup.mdo", "");
-    for (int i = 0; i < 2; ++i) {
+    for (const auto mode : {EngineEnvironment::Mode::kRuntime, EngineEnvironment::Mode::kEditor,
+                            EngineEnvironment::Mode::kRuntime}) {
+        EngineEnvironment::Edit().mode = mode;
         const Ref<ObjectModel> table = Get("props/table");
         ASSERT_TRUE(GetMember(table)->GetModel());
         EXPECT_EQ(GetMember(table)->GetModel()->GetName(), "props/cup");

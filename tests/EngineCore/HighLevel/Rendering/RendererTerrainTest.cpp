@@ -203,6 +203,9 @@ TEST_F(RendererTerrainTest, GrassAndTreesGrowOnIt) {
     instance->SetMaterial(0, material);
     trees.meshModel->GetDefaultObject()->GetShapeAttributes()->SetMeshInstance(std::move(instance));
     for (const float place : {-2.f, 2.f}) EXPECT_EQ(At(Draw(), place, place) | 0x01010100, 0xFF8101FFu);
+    m_scene->GetSettings().fog = {.density = 10, .color = GFXColor(0x0000FFFF)};
+    EXPECT_EQ(At(Draw(), 2, 2), 0x0000FFFFu) << "whatever the material says";
+    m_scene->GetSettings().fog = {};
     trees.maxVisibleInstances = 0;
     EXPECT_EQ(At(Draw(), 2, 2), 0x000000FFu);
 }

@@ -237,8 +237,7 @@ TEST_F(SceneFileTest, LoadsEveryVersion) {
         const std::string expected = ReadFile();
         WriteScene(version, version);
         ASSERT_TRUE(m_scene->Reload());
-        // The oldest files are converted at once.
-        if (version > 6) m_scene->Save();
+        m_scene->Save();
         EXPECT_EQ(ReadFile(), expected);
     }
 }
@@ -342,11 +341,19 @@ TEST_F(SceneFileTest, NamesAreRelativeToTheFolder) {
     model->SetName("chair");
     object->SetModel(model);
     WriteObjects({object});
+    model->SetName("Inner/chair");
     m_folder.Write("Inner/Scenes/Intro.scn", ReadFile());
     const auto scene = Ref<Scene>::Adopt(Scene::GetFactory()->GetScene("Inner/Intro"));
     ASSERT_TRUE(scene->Load());
-    EXPECT_EQ(scene->GetObjectWithID(1)->GetModel()->GetName(), "Inner/chair");
+    EXPECT_EQ(scene->GetObjectWithID(1)->GetModel(), model);
     EXPECT_TRUE(EngineEnvironment::Get().GetPackName().IsEmpty());
+
+    // What is saved lies elsewhere, names all in full and is found again.
+    scene->AddObject(Make(0, 2));
+    ASSERT_TRUE(scene->Save());
+    ASSERT_TRUE(scene->Reload());
+    ASSERT_TRUE(scene->GetObjectWithID(2));
+    EXPECT_EQ(scene->GetObjectWithID(1)->GetModel(), model);
 }
 
 TEST_F(SceneFileTest, RefusesOtherFiles) {

@@ -40,6 +40,8 @@ TEST_P(AIScriptAPI_AnimationTest, LayersPlayClips) {
         {"animation.getClipKeyFrameRangeMax ( object, 2 )", "0"},
 
         {"animation.setCurrentClip ( object, 1, 256 + 3 )", ""},
+        {"animation.getCurrentClip ( object, 1 )", GetParam() == Testing::ScriptSide::kLua ? "3" : "259"},
+        {"animation.setCurrentClip ( object, 1, 3 )", ""},
         {"animation.getCurrentClip ( object, 1 ), animation.getPlaybackCursor ( object, 1 )", "3, 30"},
         {"animation.getPlaybackKeyFrameBegin ( object, 1 ), animation.getPlaybackKeyFrameEnd ( object, 1 )",
          "30, 50"},

@@ -125,7 +125,7 @@ TEST_P(AIScriptAPI_MeshTest, BuffersChangeUnderALockOnly) {
         {"mesh.getSubsetVertexPosition ( m, 0, 0 )", "nil, nil, nil"},
         {"mesh.lockSubsetVertexBuffer ( m, 0, mesh.kLockModeRead )", "true"},
         {"mesh.setSubsetVertexPosition ( m, 0, 0, 1, 2, 3 )", ""},
-        {"mesh.getSubsetVertexPosition ( m, 0, 0 )", "0, 0, 0"},
+        {"mesh.getSubsetVertexPosition ( m, 0, 0 )", "1, 2, 3"},
         // A new buffer is not locked, whatever the old one was.
         {"mesh.createSubsetVertexBuffer ( m, 0, 5 )", "true"},
         {"mesh.getSubsetVertexPosition ( m, 0, 0 )", "nil, nil, nil"},

@@ -56,10 +56,12 @@ TEST_P(NetworkPackagesTest, ChooseServerAndSession) {
     Expect({
         {"server.setCurrentSession ( network.getCurrentServer ( ), network.setCurrentServer ( ) )", ""},
         {"network.getCurrentServer ( )", "nil"},
+        {"server.setCurrentSession ( network.getCurrentServer ( ), 'Day' )", ""},
     });
     const auto lines = log.Take();
-    ASSERT_EQ(lines.size(), 1u);
-    EXPECT_EQ(lines[0].second, "You must connect to a server in order to create or connect to a session");
+    ASSERT_EQ(lines.size(), 2u);
+    for (const auto& [category, text] : lines)
+        EXPECT_EQ(text, "You must connect to a server in order to create or connect to a session");
     EXPECT_EQ(GetInfos().currentServerStatus, 1u);
     EXPECT_EQ(GetInfos().currentSession, Crc32::Compute("Night"));
 }

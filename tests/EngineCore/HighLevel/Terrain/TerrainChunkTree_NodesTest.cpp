@@ -181,4 +181,19 @@ TEST_F(TerrainChunkTree_NodesTest, FetchesTexturesFromAnAddress) {
     EXPECT_EQ(loadedCount, (addresses.size() + 1) / 2);
 }
 
+/// The folder in a scene's name is that of this game.
+TEST_F(TerrainChunkTree_NodesTest, AsksServersForPlainNames) {
+    m_scene->SetName("Levels/One", 0);
+    GetTerrain().SetDatasURL("http://land");
+    GetTerrain().GetChunkTree().SetNodeMapNameAt(1, TerrainChunk::kAlbedoMap, "Levels/Tile");
+    Kernel::HostServices& host = Kernel::GetInstance()->GetHostServices();
+    std::string address;
+    host.getCacheFileStatus = [](const String&) { return -1.f; };
+    host.addCacheFile = [&](const String&, const String& url, const String&, bool) {
+        address = url.GetText();
+    };
+    Update({-59, 2, -59});
+    EXPECT_EQ(address, "http://land/Resources/Textures/Tile.dds");
+}
+
 }  // namespace Corvane::EngineCore

@@ -110,8 +110,8 @@ TEST_F(FileUtilsTest, FindsFilesAndFolders) {
         const char* pattern;
         std::vector<std::string> names;
     } cases[] = {
-        {"*", {"noending", "c.tga", "b.txt", "a.txt", ".h.cfg"}},
-        {"*.txt", {"b.txt", "a.txt"}},
+        {"*", {"noending", "folder.txt", "c.tga", "b.txt", "a.txt", ".h.cfg"}},
+        {"*.txt", {"folder.txt", "b.txt", "a.txt"}},
         {"*.cfg", {".h.cfg"}},
         {"*.jpg", {}},
         {"missing/*", {}},

@@ -230,16 +230,14 @@ TEST_F(GFXMaterialTest, SavesWhatItLoaded) {
 
 TEST_F(GFXMaterialTest, MissingMapsComeBack) {
     {
-        const auto texture = Add<GFXTexture>(Resource::kTexture, "Pack/Bark");
+        const auto texture = Add<GFXTexture>(Resource::kTexture, "Bark");
         const auto movie = Ref<Movie>::Adopt(new Movie);
         movie->SetName("Fire");
         const auto material = CreateMaterial();
-        texture->SetName("Bark");
         material->maps[GFXMaterial::kBaseMap] = texture;
         material->maps[GFXMaterial::kEffectMap] = movie;
         ASSERT_TRUE(material->Save());
     }
-    EngineEnvironment::Edit().packNames.Add("Pack/");
     log.Take();
     {
         const auto material = LoadMaterial();
@@ -253,11 +251,11 @@ TEST_F(GFXMaterialTest, MissingMapsComeBack) {
     }
     // Now they can be had.
     SetCreator<Movie>(Resource::kMovie);
-    const auto texture = Add<GFXTexture>(Resource::kTexture, "Pack/Bark");
+    const auto texture = Add<GFXTexture>(Resource::kTexture, "Bark");
     const auto material = LoadMaterial();
     EXPECT_EQ(material->maps[GFXMaterial::kBaseMap], texture);
     ASSERT_TRUE(material->maps[GFXMaterial::kEffectMap]);
-    EXPECT_EQ(material->maps[GFXMaterial::kEffectMap]->GetName(), "Pack/Fire");
+    EXPECT_EQ(material->maps[GFXMaterial::kEffectMap]->GetName(), "Fire");
 
     // Reloading gives back what the file says.
     material->maps[GFXMaterial::kBaseMap] = nullptr;

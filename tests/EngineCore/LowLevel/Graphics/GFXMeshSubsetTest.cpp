@@ -137,14 +137,15 @@ TEST_F(GFXMeshSubsetTest, LowerLevelsKeepTheShape) {
         return area;
     };
     EXPECT_FLOAT_EQ(getArea(subset.GetIB()), 100);
-    ASSERT_TRUE(subset.GenerateLOD(0.5f, 0.5f));
-    ASSERT_TRUE(subset.GenerateLOD(0.2f, 0));
+    EXPECT_GT(subset.GenerateLOD(0.5f, 0.5f), 20u);
+    EXPECT_EQ(subset.GenerateLOD(0.2f, 0), 0u) << "no more can go";
+    ASSERT_EQ(subset.GetLODs().GetCount(), 2u);
     EXPECT_NEAR(subset.GetLODs()[0].ib->GetCount() / 3, 200, 2);
     EXPECT_LE(subset.GetLODs()[1].ib->GetCount() / 3, 44u);
     for (const auto& lod : subset.GetLODs()) EXPECT_FLOAT_EQ(getArea(lod.ib), 100);
 
     Fill({kO, kX, kY}, {0, 1, 2});
-    EXPECT_FALSE(subset.GenerateLOD(0.5f, 0.5f)) << "one triangle is all border";
+    EXPECT_EQ(subset.GenerateLOD(0.5f, 0.5f), 0u) << "one triangle is all border";
 
     // A ball stays round: no triangle turns over, or cuts deep into it.
     subset.RemoveAllLOD();

@@ -126,6 +126,29 @@ TEST_F(GFXScreenEffectsTest, SlowDevicesChangeColorsAlone) {
     for (int frame = 0; frame < 3; ++frame) EXPECT_TRUE(IsSame(DrawLamp(all), picture, 0));
 }
 
+TEST_F(GFXScreenEffectsTest, BloomIsAsStrongAsItsSettings) {
+    const struct {
+        float threshold, intensity;
+        uint32_t color, bloomed;
+    } rows[] = {{0.5f, 0.5f, 0x999999FF, 0xD9D9D9FF},
+                {0.5f, 1, 0x999999FF, 0xFFFFFFFF},
+                {0.25f, 0.5f, 0x666666FF, 0x919191FF},
+                {0.9f, 0.5f, 0xFFE080FF, 0xFFE080FF},
+                {0.75f, 1, 0x996633FF, 0x996633FF}};
+    for (const auto& row : rows) {
+        Settings settings;
+        settings.bloom = {.intensity = row.intensity, .threshold = row.threshold, .coloring = 1};
+        effects->ForgetFrames();
+        device->SetupViewport(1);
+        effects->Begin(settings, GFXColor(row.color));
+        device->Clear(true, true, true, GFXColor(row.color));
+        effects->End();
+        const uint32_t color = ReadPixels().At(kWidth / 2, kHeight / 2);
+        for (int shift = 24; shift > 0; shift -= 8)
+            EXPECT_NEAR(color >> shift & 0xFF, row.bloomed >> shift & 0xFF, 4) << row.threshold;
+    }
+}
+
 TEST_F(GFXScreenEffectsTest, LightsBloom) {
     Settings settings;
     settings.bloom = {.intensity = 2, .threshold = 0.6f, .coloring = 1};

@@ -87,6 +87,21 @@ TEST_F(MOVMovieTest, PlaysToItsLastPictureAndFromTheStart) {
     }
 }
 
+TEST_F(MOVMovieTest, SurfacesHaveSidesOfPowersOfTwo) {
+    const Ref<GFXMovie> movie = Load({.pictureCount = 3, .rate = 50, .color = GetGrey});
+    ASSERT_TRUE(movie && movie->GetSurfaceTexture());
+    ASSERT_TRUE(RunUntil([&] { return HasEnded(*movie); }));
+    for (const char* when : {"at first", "after the context was lost"}) {
+        const GFXTexture* texture = movie->GetSurfaceTexture();
+        EXPECT_EQ(texture->GetWidth(), 64);
+        EXPECT_EQ(texture->GetHeight(), 64);
+        const Testing::Picture picture = Draw(texture, 4, 4);
+        EXPECT_EQ(picture.At(3, 2), GetColor(*movie)) << when;
+        EXPECT_EQ(picture.At(3, 3), kBlack) << when;
+        device->HandleGraphicContextLoss();
+    }
+}
+
 TEST_F(MOVMovieTest, PausesAloneAndWithTheGame) {
     const Ref<GFXMovie> movie = Load({.pictureCount = 200, .rate = 200, .color = GetGrey});
     for (bool isGame : {false, true}) {

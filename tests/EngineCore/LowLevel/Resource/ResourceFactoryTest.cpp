@@ -1,7 +1,5 @@
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
-#include "EngineCore/LowLevel/Resource/EditionData.h"
-
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -11,6 +9,7 @@
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Resource/EditionData.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryFolder.h"
 
@@ -107,6 +106,28 @@ TEST_F(ResourceFactoryTest, LoadsAResourceThatRefersToItselfOnce) {
     EXPECT_EQ(outer.Get(), inner.Get());
     EXPECT_EQ(outer->loadCount, 1);
     EXPECT_EQ(outer->GetRefCount(), 2u);
+}
+
+TEST_F(ResourceFactoryTest, FilesNameWhatLiesBesideThemFirst) {
+    const struct {
+        const char* storedName;
+        std::vector<std::string> names;
+        const char* found;
+    } rows[] = {{"cup", {"cup", "props/cup"}, "props/cup"},
+                {"cup", {"cup"}, "cup"},
+                {"props/cup", {"props/cup"}, "props/cup"},
+                {"other/cup", {"other/cup"}, "other/cup"}};
+    for (const auto& row : rows) {
+        Ref<TestMesh> cup;
+        TestMesh::s_onLoad = [&](TestMesh& mesh) {
+            const bool isTable = mesh.GetName() == "props/table";
+            if (isTable) cup = Get((EngineEnvironment::Get().GetPackName() + row.storedName).GetText());
+            return isTable || std::ranges::count(row.names, mesh.GetName().GetText()) > 0;
+        };
+        const Ref<TestMesh> table = Get("props/table");
+        ASSERT_TRUE(cup) << row.storedName;
+        EXPECT_EQ(cup->GetName(), row.found);
+    }
 }
 
 TEST_F(ResourceFactoryTest, AFailedResourceIsNotFoundThoughItIsStillHeld) {

@@ -22,6 +22,25 @@ constexpr int kSmooth = 600;
 /// A tone begins all at once.
 constexpr int kBeginning = 2100;
 
+/// A file that only the mixer's library knows.
+std::string MakeAiff(const Testing::Wave& wave) {
+    constexpr int kFrequency = 22050;
+    using std::string_literals::operator""s;
+    std::string samples;
+    for (int i = 0; i < kFrequency; ++i) {
+        const auto sample = int16_t(std::lround(wave(double(i) / kFrequency) * 32767));
+        samples += {char(sample >> 8), char(sample)};
+    }
+    const auto toBytes = [](size_t number) {
+        return std::string{char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
+    };
+    // One channel of 16 bits; the frequency is a float of 80 bits.
+    const std::string format = "\0\1"s + toBytes(kFrequency) + "\0\20\x40\x0D\xAC\x44\0\0\0\0\0\0"s;
+    const std::string content = "AIFFCOMM" + toBytes(format.size()) + format + "SSND" +
+                                toBytes(samples.size() + 8) + std::string(8, 0) + samples;
+    return "FORM" + toBytes(content.size()) + content;
+}
+
 class SNDDeviceTest : public Testing::SoundTest {
 protected:
     const Ref<SNDSound> tone = LoadSound("Tone", MakeWav(Tone(kPitch)));
@@ -34,6 +53,7 @@ TEST_F(SNDDeviceTest, PlaysWhatIsInTheFile) {
         {"WAV, 8000 Hz", MakeWav(Tone(kPitch), 8000)},
         {"Ogg", MakeOgg(Tone(kPitch))},
         {"Ogg, stereo, 44100 Hz", MakeOgg(Tone(kPitch), 44100, 2)},
+        {"AIFF", MakeAiff(Tone(kPitch))},
     };
     for (const auto& [name, content] : kFiles) {
         SCOPED_TRACE(name);

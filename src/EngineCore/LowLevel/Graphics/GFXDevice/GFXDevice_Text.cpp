@@ -64,9 +64,13 @@ private:
         if (style.rightToLeft && m_font.ConvertGlyphListToRTL(glyphs, line.count) && cursor <= line.count)
             cursor = line.count - cursor;
 
-        float x = m_min.x, wordSpacing = 0, cursorX = 0;
-        const float room =
-            m_max.x - m_min.x - m_font.ComputeGlyphListWidth(glyphs, line.count, style) * m_unit;
+        float x = m_min.x, wordSpacing = 0, letterSpacing = style.letterSpacing * m_unit, cursorX = 0;
+        float room = m_max.x - m_min.x - m_font.ComputeGlyphListWidth(glyphs, line.count, style) * m_unit;
+        // A line that just fits has less between its letters than it would like to.
+        if (room < 0 && line.count > 1) {
+            letterSpacing += room / float(line.count - 1);
+            room = 0;
+        }
         if (m_text.alignmentH == GFX2DText::kCenter) x += room / 2;
         if (m_text.alignmentH == GFX2DText::kRight) x += room;
         if (m_text.alignmentH == GFX2DText::kJustify && !line.endsParagraph) {
@@ -78,8 +82,8 @@ private:
         for (uint32_t i = 0; i < line.count; ++i) {
             if (i == cursor) cursorX = x;
             DrawGlyph(glyphs[i], {x, y});
-            const float width = style.fixedWidth ? 1 : m_font.GetGlyphWidth(glyphs[i]);
-            x += (width + style.letterSpacing) * m_unit;
+            const float advance = style.fixedWidth ? 1 : m_font.GetGlyphAdvance(glyphs[i]);
+            x += advance * m_unit + letterSpacing;
             if (glyphs[i] == ' ') x += wordSpacing;
         }
         if (cursor <= line.count) DrawCursor(cursor < line.count ? cursorX : x, y);

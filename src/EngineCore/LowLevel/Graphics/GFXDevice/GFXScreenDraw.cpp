@@ -20,7 +20,6 @@ constexpr BlendFactors kBlendFactors[] = {
     {GFXDeviceContext::kSourceAlpha, GFXDeviceContext::kOneMinusSourceAlpha},
     {GFXDeviceContext::kDestinationColor, GFXDeviceContext::kSourceColor},
     {GFXDeviceContext::kSourceAlpha, GFXDeviceContext::kOne},
-    {GFXDeviceContext::kOne, GFXDeviceContext::kOneMinusSourceColor},
 };
 
 Vector4 GetRow(const Matrix44& m, int row) {
@@ -119,9 +118,11 @@ void GFXScreenDraw::Contrast(const GFXSurface& picture, float amount) {
 }
 
 void GFXScreenDraw::HighPass(const GFXSurface& picture, float threshold, float coloring, float opacity) {
+    // It sets in softly, or there would be an edge across every sky. But white has all of it.
+    const float rise = std::min((1 - threshold) / 2, 0.1f);
     Draw({SpecialProgram::kHighPass,
           {&picture},
-          {{threshold, Math::InvIfNotNull(1 - threshold), 0, opacity}, {kLuminance, coloring}},
+          {{threshold, Math::InvIfNotNull(rise), 0, opacity}, {kLuminance, coloring}},
           kBlend,
           opacity});
 }

@@ -18,7 +18,6 @@ public:
         kBlend,           ///< according to its opacity
         kDoubleMultiply,  ///< grey changes nothing
         kAdd,
-        kLighten,  ///< the brighter a place is, the less of it
     };
     /// By the vertex programs that do it.
     enum Direction : uint32_t {

@@ -55,6 +55,33 @@ protected:
     Testing::Picture m_picture;
 };
 
+TEST_F(GFXDevice_TextTest, WhatJustFitsIsWhole) {
+    constexpr int kSide = 32;
+    for (const char* word : {"OPTIONS", "MAXIMUM", "Level"}) {
+        const int length = int(std::strlen(word));
+        float width = GFXFontFace::kUsualSpacing * float(length - 1);
+        for (int i = 0; i < length; ++i) width += font->GetGlyphWidth(uint8_t(word[i]));
+        const int right = int(std::ceil(width * 1.01f * kSide));
+        device->Clear(true, true, true, GFXColor(0x000000FF));
+        ASSERT_TRUE(device->Draw2DBegin());
+        device->Draw2DText({.text = word,
+                            .font = font,
+                            .style = {.letterSpacing = GFXFontFace::kUsualSpacing},
+                            .min = {-1, -1},
+                            .max = {float(right) * 2 / kWidth - 1, kSide * 2.f / kHeight - 1}});
+        device->Draw2DEnd();
+        const Testing::Picture picture = ReadPixels();
+        const auto isLit = [&](int firstX, int endX) {
+            for (int i = firstX * kSide; i < endX * kSide; ++i) {
+                if (picture.At(i / kSide, i % kSide) >> 24 > 100) return true;
+            }
+            return false;
+        };
+        EXPECT_TRUE(isLit(right - kSide / 4, right)) << word;
+        EXPECT_FALSE(isLit(right + 1, kWidth)) << word;
+    }
+}
+
 TEST_F(GFXDevice_TextTest, TextsAreLaidOut) {
     const struct {
         GFX2DText text;

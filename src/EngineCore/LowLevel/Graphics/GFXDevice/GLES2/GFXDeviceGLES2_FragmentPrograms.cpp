@@ -69,7 +69,7 @@ void main()
 
 constexpr char kHighPass[] = R"(
 uniform lowp sampler2D uFPTexture0;
-uniform vec4 uFPCustom0; // x threshold, y inverse distance from it to 1, w opacity
+uniform vec4 uFPCustom0; // x threshold, y inverse distance from it to the full light, w opacity
 uniform vec4 uFPCustom1; // rgb shares in the luminance, w saturation
 varying vec2 vTexCoord0;
 
@@ -77,9 +77,7 @@ void main()
 {
     vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
     color = mix(vec3(dot(color, uFPCustom1.rgb)), color, uFPCustom1.w);
-    // It sets in softly, or there would be an edge across every sky.
-    float brightness = max(max(color.r, color.g), max(color.b, 0.001));
-    gl_FragColor = vec4(color * max(1.0 - uFPCustom0.x / brightness, 0.0) * uFPCustom0.y, uFPCustom0.w);
+    gl_FragColor = vec4(color * clamp((color - uFPCustom0.x) * uFPCustom0.y, 0.0, 1.0), uFPCustom0.w);
 }
 )";
 
