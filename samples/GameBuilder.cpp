@@ -177,9 +177,20 @@ bool BuildModel(const std::filesystem::path& path, const String& folder, NameChe
         if (script) {
             script->SetText(script->GetText() + line.c_str() + '\n');
             if (IsComplete(script->GetText(), path, error)) script = nullptr;
-        } else if (const size_t start = line.find_first_not_of(" \t\r");
-                   start != std::string::npos && line.compare(start, 2, "--") != 0) {
+        } else if (const size_t start = line.find_first_not_of(" \t\r"); start == std::string::npos) {
+            continue;
+        } else if (line.compare(start, 2, "--") != 0) {
             if (!ReadVariables(*model, before + line, path)) return false;
+        } else {
+            // It may go on for several lines.
+            String comment = (before + line).c_str();
+            for (; !IsComplete(comment, path, error); before += '\n') {
+                if (!std::getline(file, line)) {
+                    std::fprintf(stderr, "%s\n", error.c_str());
+                    return false;
+                }
+                comment = comment + '\n' + line.c_str();
+            }
         }
     }
     if (script) {

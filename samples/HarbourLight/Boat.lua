@@ -6,6 +6,8 @@ nZ = 0
 nWay = 0
 bComes = false
 nTime = 0
+-- The sound of the first boat's bell, by its number in the bank. Those of the others follow.
+kBoat1 = 23
 
 function Boat.onInit ( )
     local x, y, z = object.getTranslation ( this.getObject ( ), object.kGlobalSpace )
@@ -26,7 +28,7 @@ function Boat.onLampSeen ( nBoat )
     if not application.getCurrentUserSceneTaggedObject ( "Beam" ) then return end
     this.bComes ( true )
     this.showLantern ( true )
-    hud.playSound ( application.getCurrentUser ( ), 22 + nBoat, 255, false )
+    hud.playSound ( application.getCurrentUser ( ), this.kBoat1 ( ) + nBoat - 1, 255, false )
 end
 
 function Boat.showLantern ( bVisible )

@@ -1,5 +1,8 @@
 -- What falls off the tower, into the sea.
 
+-- The number of the sound in the bank.
+kSplash = 10
+
 function Crumb.onFall ( nDirectionX, nDirectionZ, nSize )
     local hCrumb = this.getObject ( )
     if not dynamics.getBodyType ( hCrumb ) then
@@ -23,7 +26,7 @@ function Crumb.onEnterFrame ( )
     if y < -0.3 then
         local hSplash = scene.createRuntimeObject ( application.getCurrentUserScene ( ), "Splash" )
         object.setTranslation ( hSplash, x, 0, z, object.kGlobalSpace )
-        hud.playSound ( application.getCurrentUser ( ), 10, 120, false )
+        hud.playSound ( application.getCurrentUser ( ), this.kSplash ( ), 120, false )
         this.onGone ( )
     end
 end

@@ -11,6 +11,9 @@ nPassage = 2
 nTime = 0
 nYaw = 0
 nLayer = 0
+-- Sounds, by their numbers in the bank.
+kCry = 11
+kWhoosh = 15
 
 function Gull.onWait ( x, y, z )
     object.setTranslation ( this.getObject ( ), x, y, z, object.kGlobalSpace )
@@ -42,7 +45,7 @@ end
 -- Sits and looks around.
 function Gull.Waiting_onEnter ( )
     this.begin ( 3 )
-    hud.playSound ( application.getCurrentUser ( ), 11, 200, false )
+    hud.playSound ( application.getCurrentUser ( ), this.kCry ( ), 200, false )
 end
 
 function Gull.onCheer ( )
@@ -84,7 +87,7 @@ end
 function Gull.Leaving_onEnter ( )
     this.begin ( 0 )
     this.hideRopes ( )
-    hud.playSound ( application.getCurrentUser ( ), 15, 255, false )
+    hud.playSound ( application.getCurrentUser ( ), this.kWhoosh ( ), 255, false )
 end
 
 function Gull.Leaving_onLoop ( )

@@ -18,7 +18,6 @@ struct LandscapeSize {
 /// Gives a scene a terrain with the origin in its middle. The function tells the height at X and Z.
 template <typename GetHeight>
 Terrain& AddLandscape(Scene& scene, const LandscapeSize& size, GetHeight getHeight) {
-    Scene::SetPartCreator(ScenePart::kTerrain, Terrain::Create);
     scene.CreateTerrain();
     Terrain& terrain = *scene.GetTerrain();
     const float width = size.chunkWidth;

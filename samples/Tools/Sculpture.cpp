@@ -1,9 +1,12 @@
 #include "Sculpture.h"
 
+#include <cstdio>
+
 #include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/Animation/AnimController.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
 
 namespace GameTools {
@@ -59,6 +62,14 @@ Matrix44 GetPlacement(const Vector3& position, const Vector3& angles, const Vect
     return placement;
 }
 
+/// Tells when there is none of that name.
+uint8_t GetJoint(const GFXSkeleton& skeleton, const char* name) {
+    const uint8_t joint = skeleton.GetJointIndex(name);
+    if (joint == GFXSkeleton::kNoJoint)
+        std::fprintf(stderr, "The skeleton has no joint '%s'\n", name ? name : "");
+    return joint;
+}
+
 }  // namespace
 
 void AddLogic(Object& object, const char* aiModel) {
@@ -67,11 +78,30 @@ void AddLogic(Object& object, const char* aiModel) {
         Resource::GetFactory()->Get<AIModel>(Resource::kAIModel, aiModel));
 }
 
+Object& Place(Scene& scene, Object* object, const char* tag, const Vector3& place, float angle) {
+    object->SetStatus(Object::kStatusVisible, true);
+    object->GetTransform().SetTranslation(place, Space::kGlobal);
+    object->GetTransform().SetRotation(GetRotation({0, angle, 0}), Space::kGlobal);
+    object->Update(true);
+    if (tag) scene.AddObjectTag(tag, object->GetID());
+    return *object;
+}
+
+Object& Place(Scene& scene, const char* model, const char* tag, const Vector3& place, float angle) {
+    const auto source = Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->GetObjectModel(model));
+    return Place(scene, scene.CreateObject(source), tag, place, angle);
+}
+
 Quaternion GetRotation(const Vector3& angles) {
     Quaternion rotation;
     rotation.SetYawPitchRoll(angles.y * Math::kDegreesToRadians, angles.x * Math::kDegreesToRadians,
                              angles.z * Math::kDegreesToRadians);
     return rotation;
+}
+
+float GetStep(float value, float from, float to) {
+    const float share = Math::Saturate((value - from) / (to - from));
+    return share * share * (3 - 2 * share);
 }
 
 void Sculpture::SetOrigin(const Vector3& position, float angle) {
@@ -149,10 +179,11 @@ void Sculpture::Sheet(const Paint& paint, const Row& corners, const Finish& fini
 }
 
 Sculpture::Part& Sculpture::GetPart(const Paint& paint, const Finish& finish) {
+    const Ref<GFXMaterial> material = GetMaterial(paint);
     for (Part& part : m_parts) {
-        if (part.paint.name == paint.name && part.smoothAngle == finish.smoothAngle) return part;
+        if (part.material == material && part.smoothAngle == finish.smoothAngle) return part;
     }
-    return m_parts.emplace_back(paint, finish.smoothAngle);
+    return m_parts.emplace_back(material, finish.smoothAngle);
 }
 
 void Sculpture::AddPolygon(Part& part, const std::vector<Corner>& corners) const {
@@ -168,19 +199,22 @@ void Sculpture::AddPolygon(Part& part, const std::vector<Corner>& corners) const
     }
 }
 
-void Sculpture::Bind(const VB& vertices, uint32_t vertex, const Corner& corner, const GFXSkeleton& skeleton) {
+bool Sculpture::Bind(const VB& vertices, uint32_t vertex, const Corner& corner, const GFXSkeleton& skeleton) {
     const Finish& finish = corner.finish;
     uint8_t* weights = &vertices.GetLocked<uint8_t>(VB::kWeights, vertex);
     uint8_t* joints = &vertices.GetLocked<uint8_t>(VB::kJoints, vertex);
-    joints[0] = skeleton.GetJointIndex(finish.joint);
+    joints[0] = GetJoint(skeleton, finish.joint);
     weights[0] = 255;
-    if (!finish.nextJoint) return;
-    joints[1] = skeleton.GetJointIndex(finish.nextJoint);
+    if (joints[0] == GFXSkeleton::kNoJoint) return false;
+    if (!finish.nextJoint) return true;
+    joints[1] = GetJoint(skeleton, finish.nextJoint);
+    if (joints[1] == GFXSkeleton::kNoJoint) return false;
     const Vector3& next = skeleton.GetJoint(joints[1]).absoluteTranslation;
     const Vector3 way = Vector3(next - skeleton.GetJoint(joints[0]).absoluteTranslation).Normalize();
-    const float share = Math::Saturate(way.Dot(corner.position - next) / finish.bend + 0.5f);
-    weights[1] = uint8_t(255 * share * share * (3 - 2 * share) + 0.5f);
+    const float half = finish.bend / 2;
+    weights[1] = uint8_t(255 * GetStep(way.Dot(corner.position - next), -half, half) + 0.5f);
     weights[0] -= weights[1];
+    return true;
 }
 
 bool Sculpture::Save(const char* name, const Life& life) const {
@@ -190,19 +224,21 @@ bool Sculpture::Save(const char* name, const Life& life) const {
         const Ref<VB> vertices =
             VB::Create(life.skeleton ? VB::kPNTW : VB::kPNT, VB::kStatic, uint32_t(part.corners.size()));
         vertices->Lock(VB::kWrite);
-        for (uint32_t i = 0; i < part.corners.size(); ++i) {
+        bool isBound = true;
+        for (uint32_t i = 0; i < part.corners.size() && isBound; ++i) {
             vertices->GetLocked<Vector3>(VB::kPosition, i) = part.corners[i].position;
             vertices->GetLocked<Vector2>(VB::kTexCoord0, i) = part.corners[i].texCoord;
-            if (life.skeleton) Bind(*vertices, i, part.corners[i], *life.skeleton);
+            if (life.skeleton) isBound = Bind(*vertices, i, part.corners[i], *life.skeleton);
         }
         vertices->Unlock();
+        if (!isBound) return false;
         GFXMeshSubset* subset = mesh->CreateSubset();
         subset->SetVB(vertices);
         for (uint8_t i = 0; life.skeleton && i < life.skeleton->GetJointCount(); ++i)
             subset->AddInfluencingJoint(life.skeleton->GetJoints().GetKeyAt(i));
         subset->ComputeNormals();
         subset->SmoothNormals(part.smoothAngle * Math::kDegreesToRadians);
-        instance->SetMaterial(mesh->GetSubsetCount() - 1, GetMaterial(part.paint));
+        instance->SetMaterial(mesh->GetSubsetCount() - 1, part.material);
     }
     mesh->Optimize();
     mesh->SetSkeleton(life.skeleton);

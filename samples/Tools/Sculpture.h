@@ -18,8 +18,17 @@ using namespace Corvane::EngineCore;
 /// Lets an AI model run for an object.
 void AddLogic(Object& object, const char* aiModel);
 
+/// Shows an object of a scene there, turned around the y axis by an angle in degrees. Scripts find it by its
+/// tag, if it has one.
+Object& Place(Scene& scene, Object* object, const char* tag, const Vector3& place, float angle = 0);
+/// The same with a new object of a model.
+Object& Place(Scene& scene, const char* model, const char* tag, const Vector3& place, float angle = 0);
+
 /// Of something that turns around its y axis (angles.y), then nods (x), then rolls (z), in degrees.
 Quaternion GetRotation(const Vector3& angles);
+
+/// Rises smoothly from 0 to 1 while the value goes from one number to the other.
+float GetStep(float value, float from, float to);
 
 /// What a surface looks like. Each name is one material, which all models share.
 struct Paint {
@@ -74,7 +83,7 @@ public:
         GFXSkeleton* skeleton = nullptr;
         AnimBank* clips = nullptr;
     };
-    /// Saves the mesh, its materials, and a model that shows them.
+    /// Saves the mesh, and a model that shows it.
     bool Save(const char* name, const Life& life) const;
     bool Save(const char* name) const { return Save(name, {}); }
 
@@ -85,15 +94,15 @@ private:
         Finish finish = {};
     };
     struct Part {
-        Paint paint;
+        Ref<GFXMaterial> material;
         float smoothAngle;
         std::vector<Corner> corners;  ///< three for each triangle
     };
 
     Part& GetPart(const Paint& paint, const Finish& finish);
     void AddPolygon(Part& part, const std::vector<Corner>& corners) const;
-    /// Lets the joints of a skeleton pull at a vertex.
-    static void Bind(const GFXVertexBuffer& vertices, uint32_t vertex, const Corner& corner,
+    /// Lets the joints of a skeleton pull at a vertex. False when it has no such joints.
+    static bool Bind(const GFXVertexBuffer& vertices, uint32_t vertex, const Corner& corner,
                      const GFXSkeleton& skeleton);
 
     std::vector<Part> m_parts;

@@ -120,6 +120,7 @@ void SoundWave::AddEchoes(float volume) {
 void SoundWave::SetPeak(float peak) {
     const auto isQuieter = [](float a, float b) { return std::abs(a) < std::abs(b); };
     const float loudest = std::abs(*std::max_element(m_samples.begin(), m_samples.end(), isQuieter));
+    if (loudest == 0) return;
     for (float& sample : m_samples) sample *= peak / loudest;
 }
 
@@ -127,7 +128,8 @@ void SoundWave::Trim() {
     constexpr float kSilence = 0.001f;
     constexpr size_t kFade = kFrequency / 20;
     while (m_samples.size() > kFade && std::abs(m_samples.back()) < kSilence) m_samples.pop_back();
-    for (size_t i = 0; i < kFade; ++i) m_samples[m_samples.size() - 1 - i] *= float(i) / kFade;
+    const size_t fade = std::min(kFade, m_samples.size());
+    for (size_t i = 0; i < fade; ++i) m_samples[m_samples.size() - 1 - i] *= float(i) / float(fade);
 }
 
 bool SoundWave::Save(Resource::Type type, const char* name, float quality) const {

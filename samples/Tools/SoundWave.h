@@ -38,7 +38,7 @@ public:
     void Play(const Instrument& instrument, float time, int pitch, float volume, float duration = 0);
     /// Those of a room.
     void AddEchoes(float volume);
-    /// Makes the loudest sample this loud.
+    /// Makes the loudest sample this loud. Silence stays silent.
     void SetPeak(float peak);
     /// Removes the silence at the end of a sound that isn't played in a loop.
     void Trim();

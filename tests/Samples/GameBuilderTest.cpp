@@ -36,6 +36,8 @@ TEST_F(GameBuilderTest, TellsTheLineThatItDoesNotUnderstand) {
         {"n = 1\nn = 2\n", 2},
         {"t = { 1 }\n", 1},
         {function + "n = unknown\n", 4},
+        {"--[[ n = 1\nn = 2 ]]\nn = = 3\n", 3},
+        {"n = 1\n--[[ n = 2\nn = 3", 3},
         {function + "end\n", 4},
         {function + function, 4},
         {"function Main.f ( )\n" + function, 2},
@@ -94,7 +96,8 @@ TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
 TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
     ASSERT_TRUE(
         Build("-- A comment\nnSum = 3 + 4 -- and another\nnTight=5\nsText = \"a \\\"b\\\"\"\nbFlag = true\n"
-              "function Main.onInit ( ) end\ntList = table\nhtMap = hashtable\nxTree = xml\n"))
+              "function Main.onInit ( ) end\ntList = table\nhtMap = hashtable\nxTree = xml\n"
+              "--[[ The old way:\nnOld = 1\nfunction Main.onOld ( )\nend\n--]]\n"))
         << m_folder.Read("errors");
     Kernel* kernel = Kernel::GetInstance();
     kernel->Init(Kernel::Mode::kRuntime);
@@ -113,6 +116,8 @@ TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
         EXPECT_EQ(get("tList").GetType(), AIVariable::kTable);
         EXPECT_EQ(get("htMap").GetType(), AIVariable::kHashTable);
         EXPECT_EQ(get("xTree").GetType(), AIVariable::kXMLObject);
+        EXPECT_FALSE(model->GetVariables().Contains("nOld"));
+        EXPECT_FALSE(model->GetHandler("onOld"));
     }
     kernel->Shutdown();
 }

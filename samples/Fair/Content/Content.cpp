@@ -4,7 +4,6 @@
 
 #include <cmath>
 
-#include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Navigation/SceneNavigationManager.h"
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
@@ -33,17 +32,12 @@ constexpr Paint kPaving = {"Paving", 0xC9B79C}, kPlaster = {"Plaster", 0xF3E6CF}
                 kWood = {"Wood", 0x7A5238}, kStone = {"Stone", 0x9A9490}, kSkin = {"Skin", 0xF0C8A0},
                 kGlass = {"Mirror", 0}, kScreen = {"Film", 0};
 
-float Step(float from, float to, float value) {
-    const float share = Math::Saturate((value - from) / (to - from));
-    return share * share * (3 - 2 * share);
-}
-
 /// A bay between hills.
 float GetHeight(float x, float z) {
     const float rough = std::sin(x * 0.21f + 2 * std::sin(z * 0.13f)) + std::sin(z * 0.27f + x * 0.11f);
-    const float hills = Step(15, 45, std::abs(x)) * 9 + Step(20, 60, z) * 8;
+    const float hills = GetStep(std::abs(x), 15, 45) * 9 + GetStep(z, 20, 60) * 8;
     const float inland = kGround + hills + rough * 0.12f * hills;
-    return inland + (-5 - inland) * Step(12, 42, -z - std::abs(x) * 0.25f);
+    return inland + (-5 - inland) * GetStep(-z - std::abs(x) * 0.25f, 12, 42);
 }
 
 void AddGround(Scene& scene) {
@@ -51,7 +45,7 @@ void AddGround(Scene& scene) {
     Terrain& terrain = AddLandscape(scene, kSize, GetHeight);
     PaintLandscape(terrain, "Ground", [](float x, float z) {
         const float grain = 0.94f + 0.06f * std::sin(x * 7.1f + 3 * std::sin(z * 5.3f));
-        const float grass = Step(0.9f, 1.8f, GetHeight(x, z));
+        const float grass = GetStep(GetHeight(x, z), 0.9f, 1.8f);
         const Vector3 color =
             (Vector3(0.74f, 0.64f, 0.44f) * (1 - grass) + Vector3(0.36f, 0.46f, 0.18f) * grass) * grain;
         return Color{color.x, color.y, color.z};
@@ -170,19 +164,6 @@ bool MakeMusic() {
     wave.AddEchoes(0.05f);
     wave.SetPeak(0.2f);
     return wave.Save(Resource::kMusic, "Waltz", 0);
-}
-
-Object& Place(Scene& scene, Object* object, const char* tag, const Vector3& place, float angle = 0) {
-    object->SetStatus(Object::kStatusVisible, true);
-    object->GetTransform().SetTranslation(place, Space::kGlobal);
-    object->GetTransform().SetRotation(GetRotation({0, angle, 0}), Space::kGlobal);
-    object->Update(true);
-    scene.AddObjectTag(tag, object->GetID());
-    return *object;
-}
-Object& Place(Scene& scene, const char* model, const char* tag, const Vector3& place, float angle = 0) {
-    const auto source = Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->GetObjectModel(model));
-    return Place(scene, scene.CreateObject(source), tag, place, angle);
 }
 
 /// On the front of a house that looks at the camera.

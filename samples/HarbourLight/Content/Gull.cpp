@@ -125,11 +125,6 @@ float GetBump(float time, float begin, float end) {
     const float place = Math::Saturate((time - begin) / (end - begin));
     return 0.5f - 0.5f * std::cos(2 * Math::kPi * place);
 }
-/// From 0 to 1 between two times.
-float GetStep(float time, float begin, float end) {
-    const float place = Math::Saturate((time - begin) / (end - begin));
-    return place * place * (3 - 2 * place);
-}
 
 /// Wing beats, with feet that hold something.
 Pose GetFlight(float time, float beats, float strength) {

@@ -1,7 +1,6 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 
 #include "Content.h"
-#include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
@@ -15,21 +14,9 @@ using namespace GameTools;
 
 namespace {
 
-Object& AddTagged(Scene& scene, Object* object, const char* tag, const Vector3& place) {
-    object->SetStatus(Object::kStatusVisible, true);
-    object->GetTransform().SetTranslation(place, Space::kGlobal);
-    if (tag) scene.AddObjectTag(tag, object->GetID());
-    return *object;
-}
-
-Object& AddModel(Scene& scene, const char* model, const char* tag, const Vector3& place) {
-    const auto source = Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->GetObjectModel(model));
-    return AddTagged(scene, scene.CreateObject(source), tag, place);
-}
-
 /// From the lamp, once it shines.
 void AddLampLight(Scene& scene) {
-    Object& light = AddTagged(scene, scene.CreateObject(Object::kTypeLight), "LampLight", {});
+    Object& light = Place(scene, scene.CreateObject(Object::kTypeLight), "LampLight", {});
     light.GetTransform().SetScale({16, 16, 16});
     light.GetLightAttributes()->type = ObjectLightAttributes::kPoint;
     light.GetLightAttributes()->color = GFXColor(0xFFC878FF);
@@ -37,7 +24,7 @@ void AddLampLight(Scene& scene) {
 }
 
 void AddLight(Scene& scene, const char* tag, const Vector3& direction, uint32_t color, bool castsShadows) {
-    Object& light = AddTagged(scene, scene.CreateObject(Object::kTypeLight), tag, {});
+    Object& light = Place(scene, scene.CreateObject(Object::kTypeLight), tag, {});
     light.GetTransform().Target(direction, {0, 1, 0}, 1, Space::kGlobal);
     light.GetLightAttributes()->type = ObjectLightAttributes::kDirectional;
     light.GetLightAttributes()->color = GFXColor(color << 8 | 0xFF);
@@ -62,27 +49,27 @@ void AddSea(Scene& scene) {
 
 bool BuildScene() {
     const auto scene = Ref<Scene>::Adopt(Scene::GetFactory()->CreatePersistantScene("Harbour"));
-    AddModel(*scene, "Island", "Island", {});
-    AddModel(*scene, "Night", "Night", {}).SetStatus(Object::kStatusVisible, false);
-    AddLogic(AddModel(*scene, "Sunset", "Sunset", {}), "Sunset");
+    Place(*scene, "Island", "Island", {});
+    Place(*scene, "Night", "Night", {}).SetStatus(Object::kStatusVisible, false);
+    AddLogic(Place(*scene, "Sunset", "Sunset", {}), "Sunset");
     // They go on below the sea, where nobody sees them.
     for (const char* tag : {"Night", "Sunset"})
         scene->GetObjectTags().Get(tag)->Get()->SetStatus(Object::kStatusNotRefractable, true);
-    AddModel(*scene, "Smoke", "Smoke", {-2.9f, 2.9f, 1.1f});
-    AddModel(*scene, "Ropes", "Ropes", {}).SetStatus(Object::kStatusVisible, false);
-    AddModel(*scene, "Gull", "Gull0", {0, 1.04f, 0});
-    AddModel(*scene, "Gull", "Gull1", {0, 3, 8});
+    Place(*scene, "Smoke", "Smoke", {-2.9f, 2.9f, 1.1f});
+    Place(*scene, "Ropes", "Ropes", {}).SetStatus(Object::kStatusVisible, false);
+    Place(*scene, "Gull", "Gull0", {0, 1.04f, 0});
+    Place(*scene, "Gull", "Gull1", {0, 3, 8});
     constexpr Vector2 kBoats[] = {{-28, -22}, {20, -34},  {-40, -4}, {-6, -48},
                                   {46, -20},  {-52, -30}, {28, -66}, {-30, -74}};
     int number = 0;
     for (const Vector2& place : kBoats) {
         Object* boat = scene->CreateObject(Object::kTypeGroup);
-        AddLogic(AddTagged(*scene, boat, String().Format("Boat%d", ++number).GetText(), {}), "Boat");
+        AddLogic(Place(*scene, boat, String().Format("Boat%d", ++number).GetText(), {}), "Boat");
         const bool isSailing = number % 3 != 0;
         const Vector3 lantern = isSailing ? Vector3(0, 3.5f, -0.25f) : Vector3(0, 2.5f, -0.35f);
         boat->GetGroupAttributes()->AddSubObject(
-            &AddModel(*scene, isSailing ? "Boat" : "FishingBoat", nullptr, {}), true);
-        Object& glow = AddModel(*scene, "Glow", nullptr, lantern);
+            &Place(*scene, isSailing ? "Boat" : "FishingBoat", nullptr, {}), true);
+        Object& glow = Place(*scene, "Glow", nullptr, lantern);
         glow.GetTransform().SetScale({3, 3, 3});
         glow.SetStatus(Object::kStatusVisible, false);
         boat->GetGroupAttributes()->AddSubObject(&glow, true);
@@ -90,8 +77,7 @@ bool BuildScene() {
     }
 
     AddSea(*scene);
-    Object& camera =
-        AddTagged(*scene, scene->CreateObject(Object::kTypeCamera), "Camera", {16.7f, 8.7f, 19.9f});
+    Object& camera = Place(*scene, scene->CreateObject(Object::kTypeCamera), "Camera", {16.7f, 8.7f, 19.9f});
     camera.GetTransform().Target({0, 3, 0}, {0, 1, 0}, 1, Space::kGlobal);
     camera.GetCameraAttributes()->minViewDistance = 1;
     camera.GetCameraAttributes()->maxViewDistance = 4000;

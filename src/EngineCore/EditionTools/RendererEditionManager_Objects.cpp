@@ -234,17 +234,10 @@ void RendererEditionManager::DrawOccluderObjects() {
 
 void RendererEditionManager::DrawProjectorObjects() {
     DrawObjects(Object::kTypeProjector, [this](const Object& object) {
-        const Plane* planes = object.GetProjectorAttributes()->GetFrustum().planes;
+        Vector3 corners[8];
+        if (!object.GetProjectorAttributes()->GetFrustum().GetCorners(corners)) return;
         const GFXColor color = GetColor(object, 0x20FF20FF);
         const Vector3 position = object.GetTransform().ComputeGlobalTranslation();
-        Vector3 corners[8];
-        for (int i = 0; i < 8; ++i) {
-            const Plane& side = planes[i & 1 ? Frustum::kRight : Frustum::kLeft];
-            const Plane& edge = planes[i & 2 ? Frustum::kTop : Frustum::kBottom];
-            const Plane& end = planes[i & 4 ? Frustum::kFar : Frustum::kNear];
-            // What is as flat as that has no corners to see.
-            if (!end.ComputeIntersectionPoint(side, edge, corners[i])) return;
-        }
         for (int i = 0; i < 4; ++i)
             QueryDraw3DLine(position, Vector3::Interpolate(position, corners[i], 0.5f), color);
         QueryBoxEdges(corners, color);

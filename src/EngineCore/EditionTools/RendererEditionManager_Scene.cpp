@@ -66,16 +66,12 @@ void RendererEditionManager::DrawObjectNavPath(const Object& object) {
         const Vector3 from = getPoint(i - 1), to = getPoint(i);
         const Vector3 before = i > 1 ? getPoint(i - 2) : from;
         const Vector3 after = i + 1 < path.GetCount() ? getPoint(i + 1) : to;
-        const auto evaluate = [&](float t) -> Vector3 {
-            return {Math::EvaluateCatmullRom(before.x, from.x, to.x, after.x, t),
-                    from.y + (to.y - from.y) * t,
-                    Math::EvaluateCatmullRom(before.z, from.z, to.z, after.z, t)};
-        };
         constexpr int kStepCount = 5;
-        for (int k = 0; k < kStepCount; ++k) {
-            QueryDraw3DLine(evaluate(float(k) / kStepCount), evaluate(float(k + 1) / kStepCount),
-                            GFXColor(0xFF00FFFF));
-        }
+        const auto getPlace = [&](int step) {
+            return NAVController::GetPlaceOnWay(before, from, to, after, float(step) / kStepCount);
+        };
+        for (int k = 0; k < kStepCount; ++k)
+            QueryDraw3DLine(getPlace(k), getPlace(k + 1), GFXColor(0xFF00FFFF));
     }
 }
 

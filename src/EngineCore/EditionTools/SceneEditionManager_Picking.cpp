@@ -76,15 +76,9 @@ bool AddSensors(const Object& object, NearestHit& nearest) {
 
 /// By the edges of what it reaches.
 bool AddProjector(const Object& object, NearestHit& nearest) {
-    const Plane* planes = object.GetProjectorAttributes()->GetFrustum().planes;
-    // The bits of a corner's number tell on which of two sides it lies.
     Vector3 corners[8];
-    for (int i = 0; i < 8; ++i) {
-        const Plane& depth = planes[i & 1 ? Frustum::kFar : Frustum::kNear];
-        const Plane& height = planes[i & 2 ? Frustum::kTop : Frustum::kBottom];
-        const Plane& side = planes[i & 4 ? Frustum::kRight : Frustum::kLeft];
-        if (!depth.ComputeIntersectionPoint(height, side, corners[i])) return false;
-    }
+    if (!object.GetProjectorAttributes()->GetFrustum().GetCorners(corners)) return false;
+    // The bits of a corner's number tell on which of two sides it lies.
     bool isHit = false;
     for (int i = 0; i < 8; ++i) {
         for (const int bit : {1, 2, 4}) {

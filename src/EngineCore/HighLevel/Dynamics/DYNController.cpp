@@ -16,7 +16,7 @@ constexpr float kLeastMass = 0.001f;
 
 void DYNController::CreateBody(BodyKind kind, const Vector3& size) {
     const Vector3 newSize = {std::abs(size.x), std::abs(size.y), std::abs(size.z)};
-    if (kind == m_shape.kind && newSize == m_shape.size) return;
+    if (m_isFinal && kind == m_shape.kind && newSize == m_shape.size) return;
     DestroyBody();
     m_shape.kind = kind;
     m_shape.size = newSize;
@@ -27,7 +27,6 @@ void DYNController::CreateCompositeBody() {
     if (m_shape.kind == kComposite) return;
     DestroyBody();
     m_shape.kind = kComposite;
-    m_isFinal = false;
 }
 
 bool DYNController::AddElement(BodyKind kind, const Vector3& size, const Vector3& position) {
@@ -61,6 +60,7 @@ void DYNController::DestroyBody() {
     RemoveAllJoints();
     DestroyODEBody();
     m_elements.RemoveAll(true);
+    m_isFinal = false;
 }
 
 void DYNController::DestroyODEBody() {
@@ -129,7 +129,9 @@ void DYNController::CreateODEBody(SceneDynamicsManager* manager, dxWorld* world,
     m_body = dBodyCreate(world);
     dBodySetData(m_body, this);
     m_isNew = true;
-    m_changes |= ~uint32_t(kLinearVelocity | kAngularVelocity);
+    // Whether the last one slept or stood still doesn't count for this one.
+    m_changes |= ~uint32_t(kLinearVelocity | kAngularVelocity | kIdle);
+    m_partCount = GetGeoms().size();
     SendMass();
     for (const Geom& part : GetGeoms()) {
         const Geom solid = GetSolid(part);
@@ -159,7 +161,7 @@ void DYNController::CreateODEBody(SceneDynamicsManager* manager, dxWorld* world,
 void DYNController::SendMass() {
     dMass mass;
     dMassSetZero(&mass);
-    for (const Geom& part : GetGeoms()) {
+    for (const Geom& part : GetGeoms().first(m_partCount)) {
         const Geom solid = GetSolid(part);
         const Vector3& size = solid.size;
         dMass partMass;
@@ -236,8 +238,9 @@ void DYNController::FollowObject(bool force) {
     const bool hasMoved = force || place.position != m_shown.position;
     const bool hasTurned = force || !(place.rotation == m_shown.rotation);
     if (!hasMoved && !hasTurned) return;
-    const Vector3 center = place.position + GetGlobalOffset();
-    if (!ODE::IsInWorld(center) || !ODE::IsRotation(place.rotation)) return;
+    Vector3 center = place.position + GetGlobalOffset();
+    if (!ODE::IsFinite(center) || !ODE::IsRotation(place.rotation)) return;
+    center = ODE::GetPlaceInWorld(center);
 
     // Those that move by themselves wake others when they touch them.
     if (!IsEnabled(kDynamics)) m_manager->WakeBodies(GetBounds());

@@ -105,12 +105,9 @@ public:
     void SetLinearDamping(const Vector3& damping) { m_linearDamping = GetAmounts(damping); }
     const Vector3& GetAngularDamping() const { return m_angularDamping; }
     void SetAngularDamping(const Vector3& damping) { m_angularDamping = GetAmounts(damping); }
-    float GetLinearSpeedLimit() const { return m_linearSpeedLimit; }
     void SetLinearSpeedLimit(float speed) { m_linearSpeedLimit = GetAmount(speed); }
-    float GetAngularSpeedLimit() const { return m_angularSpeedLimit; }
     void SetAngularSpeedLimit(float speed);
     /// What the body's centre can't leave while `kGuardBox` is on.
-    const Box& GetGuardBox() const { return m_guardBox; }
     void SetGuardBox(const Box& box) { m_guardBox = box; }
     /// Where the body's centre is in the object.
     const Vector3& GetOffset() const { return m_offset; }
@@ -145,7 +142,7 @@ public:
     // Joints. Each has an identifier of its own in the controller. It lasts until one of the bodies gets
     // another shape, and waits while the other object has no body.
 
-    enum JointKind : uint8_t { kNoJoint, kBall, kHinge, kHinge2, kSlider, kUniversal, kJointKindCount };
+    enum JointKind : uint8_t { kNoJoint, kBall, kHinge, kHinge2, kSlider, kUniversal };
     /// In the object's space. They count when the joint is made.
     enum JointVector : uint8_t { kAnchor, kAxis1, kAxis2, kJointVectorCount };
     /// Angles are in radians. ERP tells how fast a limit pulls back, CFM how soft it is.
@@ -260,7 +257,7 @@ private:
     dxBody* m_body = nullptr;
     uint16_t m_switches = kRotations | kGravity;
     bool m_isMoving = false;  ///< until it shows where it has come to rest
-    bool m_isFinal = true;    ///< no more elements of a composite body will come
+    bool m_isFinal = true;    ///< the shape is whole: it may get its body
     bool m_isNew = true;      ///< the body has not taken part in a step yet
     uint32_t m_changes = kEverything;
     Vector3 m_linearImpulse;
@@ -290,6 +287,7 @@ private:
     Surface m_surface;
 
     Array<Geom, Memory::kDynamics> m_elements;  ///< those of a composite body
+    size_t m_partCount = 0;                     ///< without elements that came after the body was made
     SceneDynamicsManager* m_manager = nullptr;  ///< that of the body
     float m_mass = 75;
     float m_angularSpeedLimit = 999;

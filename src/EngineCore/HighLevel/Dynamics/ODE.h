@@ -20,8 +20,13 @@ inline constexpr float kFarthest = 1e6f;
 inline bool IsFinite(const Vector3& v) {
     return std::isfinite(v.SquaredLength());
 }
+/// What lies outside stands at the border, and so do broken numbers.
+inline Vector3 GetPlaceInWorld(const Vector3& place) {
+    constexpr Vector3 kCorner = {kFarthest, kFarthest, kFarthest};
+    return Vector3::Max(-kCorner, Vector3::Min(kCorner, place));
+}
 inline bool IsInWorld(const Vector3& place) {
-    return place.IsEqualTo({}, kFarthest);
+    return place == GetPlaceInWorld(place);
 }
 
 /// Broken numbers and zeros have no length.

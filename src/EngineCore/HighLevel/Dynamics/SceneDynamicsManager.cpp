@@ -345,12 +345,9 @@ void SceneDynamicsManager::StopAtStaticGeoms(DYNController* controller) {
         const Vector3 offset = next.rotation.TransformVector(place - next.position);
         const Ray3 way = {previous.position + previous.rotation.GetConjugate().TransformVector(offset),
                           place};
-        // Whoever touched nothing and has gone no farther than this still touches what it has met. Sleepers
-        // may lie a little deep.
-        const float radius = ODE::GetInnerRadius(geom);
-        if (controller->m_contacts.IsEmpty() && way.GetLength() < radius / 2) continue;
         RayHit hit, opposite;
         if (!findSurface(way, hit)) continue;
+        const float radius = ODE::GetInnerRadius(geom);
         // Deep enough to touch it.
         const float depth = std::min(radius / 2, 0.001f);
         Ray3 lift(hit.point, hit.normal, radius - depth);

@@ -88,9 +88,9 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
     StaticGeom* geom = m_staticGeoms.Get(id);
     if (!geom) return;
     const Transform& transform = geom->GetObject()->GetTransform();
-    const Vector3 oldPlace = geom->GetTranslation(), place = transform.GetTranslation(Space::kGlobal);
+    const Vector3 oldPlace = geom->GetTranslation();
     const Quaternion oldRotation = geom->GetRotation(), rotation = transform.GetRotation(Space::kGlobal);
-    if (!geom->Place(place, rotation)) return;
+    if (!geom->Place(transform.GetTranslation(Space::kGlobal), rotation)) return;
     // Lifts take sleepers along, and leave others without a floor.
     Box region = m_staticGeoms.GetBox(id);
     WakeBodies(region);
@@ -99,6 +99,7 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
 
     // What is farther away at once was placed there, and has passed by nobody.
     constexpr float kLongestStep = 0.5f;
+    const Vector3 place = geom->GetTranslation();
     if (place.DistTo(oldPlace) > kLongestStep) return;
     // Bodies push each other anyway.
     const DYNController* own = geom->GetObject()->GetDYNController();

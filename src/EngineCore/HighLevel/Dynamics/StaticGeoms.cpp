@@ -36,11 +36,11 @@ int StaticGeom::GetSurfaceID() const {
 }
 
 bool StaticGeom::Place(const Vector3& translation, const Quaternion& rotation) {
-    if (translation == m_translation && rotation == m_rotation) return false;
-    if (!ODE::IsInWorld(translation) || !ODE::IsRotation(rotation)) return false;
-    m_translation = translation;
+    const Vector3 place = ODE::GetPlaceInWorld(translation);
+    if ((place == m_translation && rotation == m_rotation) || !ODE::IsRotation(rotation)) return false;
+    m_translation = place;
     m_rotation = rotation;
-    dGeomSetPosition(m_geom, translation.x, translation.y, translation.z);
+    dGeomSetPosition(m_geom, place.x, place.y, place.z);
     dGeomSetQuaternion(m_geom, ODE::Rotation(rotation).values);
     return true;
 }

@@ -79,7 +79,7 @@ void NAVController::RunOneFrame(float seconds, const Object*) {
     if (!mesh || seconds <= Math::kEpsilon) return;
     if (m_targetNode == m_currentNode && m_progress == 0) {
         m_targetNode = kNone;
-        m_speed = m_targetNodeDistance = 0;
+        Stop();
     }
     if (m_currentNode != kNone && m_targetNode != kNone) RunOneFramePathFinding(*mesh, seconds);
 }
@@ -143,11 +143,15 @@ Vector3 NAVController::ComputeNextPosition(const SceneNavigationManager& mesh) c
     const Vector3 &from = GetPosition(mesh, m_currentNode), &to = GetPosition(mesh, m_nextNode);
     const Vector3& before = m_previousNode == kNone ? from : GetPosition(mesh, m_previousNode);
     const uint32_t count = m_path.GetCount();
-    const Vector3& after = count < 2 ? to : GetPosition(mesh, m_path[count - 2]);
+    return GetPlaceOnWay(before, from, to, count < 2 ? to : GetPosition(mesh, m_path[count - 2]), m_progress);
+}
+
+Vector3 NAVController::GetPlaceOnWay(const Vector3& before, const Vector3& from, const Vector3& to,
+                                     const Vector3& after, float progress) {
     // Round the corners, but straight along the floor.
-    return {Math::EvaluateCatmullRom(before.x, from.x, to.x, after.x, m_progress),
-            from.y + (to.y - from.y) * m_progress,
-            Math::EvaluateCatmullRom(before.z, from.z, to.z, after.z, m_progress)};
+    return {Math::EvaluateCatmullRom(before.x, from.x, to.x, after.x, progress),
+            from.y + (to.y - from.y) * progress,
+            Math::EvaluateCatmullRom(before.z, from.z, to.z, after.z, progress)};
 }
 
 void NAVController::MoveTo(const Vector3& place) {

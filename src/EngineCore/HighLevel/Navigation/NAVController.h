@@ -46,6 +46,10 @@ public:
     const Vector3& GetVelocity() const { return m_velocity; }
     float GetTargetNodeDistance() const { return m_targetNodeDistance; }
 
+    /// Where the way from one node to the next leads, 0 to 1, when it also has nodes before and after them.
+    static Vector3 GetPlaceOnWay(const Vector3& before, const Vector3& from, const Vector3& to,
+                                 const Vector3& after, float progress);
+
     /// Only the fact that there is a controller is stored.
     bool Load(File& file, uint8_t version) override;
     bool Save(File& file) const override;

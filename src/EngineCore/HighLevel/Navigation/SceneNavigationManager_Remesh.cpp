@@ -109,13 +109,17 @@ void SceneNavigationManager::ConnectNodes() {
         const Cell cell = grid.GetCell(node);
         for (uint32_t link = 0; link < kLinkCount; ++link) {
             const Cell wanted = {cell.column + kSteps[link].column, cell.row + kSteps[link].row};
-            const Node* neighbour = std::lower_bound(
-                first, first + m_nodes.GetCount(), wanted,
-                [&grid](const Node& other, const Cell& wanted) { return grid.GetCell(other) < wanted; });
-            for (; neighbour != m_nodes.end() && grid.GetCell(*neighbour) == wanted; ++neighbour) {
-                const bool isOnSameFloor = std::abs(neighbour->position.y - node.position.y) < m_precision;
-                if (isOnSameFloor) node.links[link] = uint32_t(neighbour - first);
-            }
+            // The first one there that isn't too high. Of those that are near enough, the lowest counts.
+            const Node* neighbour =
+                std::partition_point(first, first + m_nodes.GetCount(), [&](const Node& other) {
+                    const Cell otherCell = grid.GetCell(other);
+                    return otherCell == wanted ? other.position.y - node.position.y >= m_precision
+                                               : otherCell < wanted;
+                });
+            for (; neighbour != m_nodes.end() && grid.GetCell(*neighbour) == wanted &&
+                   node.position.y - neighbour->position.y < m_precision;
+                 ++neighbour)
+                node.links[link] = uint32_t(neighbour - first);
         }
     }
 }

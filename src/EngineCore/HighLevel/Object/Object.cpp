@@ -206,12 +206,13 @@ bool Object::IsAncestorOf(const Object* object) const {
 void Object::SetScene(Scene* scene) {
     if (scene == m_scene) return;
     ForEachAttributes([](ObjectAttributes& attributes) { attributes.OnObjectSceneWillChange(); });
-    if (!m_scene) AddRef();
-    m_scene = scene;
-    ForEachAttributes([](ObjectAttributes& attributes) { attributes.OnObjectSceneChanged(); });
+    // They still find what they hold there.
     for (const auto& controller : m_controllers) {
         if (controller) controller->Reinit();
     }
+    if (!m_scene) AddRef();
+    m_scene = scene;
+    ForEachAttributes([](ObjectAttributes& attributes) { attributes.OnObjectSceneChanged(); });
     if (!scene) Release();
 }
 

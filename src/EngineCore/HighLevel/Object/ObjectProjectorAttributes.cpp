@@ -21,20 +21,11 @@ void ObjectProjectorAttributes::OnObjectUpdate() {
 }
 
 bool ObjectProjectorAttributes::ComputeBoundingBox(Box& box) const {
-    const Plane* planes = m_frustum.planes;
-    Box bounds = Box::Nothing();
-    for (Frustum::Side depth : {Frustum::kNear, Frustum::kFar}) {
-        for (Frustum::Side height : {Frustum::kBottom, Frustum::kTop}) {
-            for (Frustum::Side side : {Frustum::kLeft, Frustum::kRight}) {
-                Vector3 corner;
-                // A projector without an angle or a size reaches nothing.
-                if (!planes[depth].ComputeIntersectionPoint(planes[height], planes[side], corner))
-                    return false;
-                bounds.Extend(corner);
-            }
-        }
-    }
-    box = bounds;
+    Vector3 corners[8];
+    // A projector without an angle or a size reaches nothing.
+    if (!m_frustum.GetCorners(corners)) return false;
+    box = Box::Nothing();
+    for (const Vector3& corner : corners) box.Extend(corner);
     return true;
 }
 

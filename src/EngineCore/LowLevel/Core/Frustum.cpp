@@ -73,4 +73,14 @@ bool Frustum::IntersectFast(const Box& box) const {
     return true;
 }
 
+bool Frustum::GetCorners(Vector3 (&corners)[8]) const {
+    for (int i = 0; i < 8; ++i) {
+        const Plane& side = planes[i & 1 ? kRight : kLeft];
+        const Plane& height = planes[i & 2 ? kTop : kBottom];
+        const Plane& depth = planes[i & 4 ? kFar : kNear];
+        if (!depth.ComputeIntersectionPoint(height, side, corners[i])) return false;
+    }
+    return true;
+}
+
 }  // namespace Corvane::EngineCore

@@ -24,6 +24,10 @@ struct Frustum {
     /// False when the volume lies outside one of the planes.
     bool IntersectFast(const Sphere& sphere) const;
     bool IntersectFast(const Box& box) const;
+
+    /// In the order of `Box::GetCorner`: from left to right, from bottom to top, from near to far. False when
+    /// it is too flat to have any.
+    bool GetCorners(Vector3 (&corners)[8]) const;
 };
 
 }  // namespace Corvane::EngineCore

@@ -194,6 +194,35 @@ TEST_F(DYNControllerTest, ACompositeBodyTurnsAroundItsCentre) {
     EXPECT_TRUE(IsNear(GetPlace(hammer), {1, 0, 0}, 0.2f));
 }
 
+TEST_F(DYNControllerTest, KeepsItsShapeUntilItGetsAnother) {
+    Controller& body = AddFloating({});
+    body.CreateCompositeBody();
+    body.AddCompositeBodySphereGeom({}, 0.5f);
+    body.FinalizeCompositeBody();
+    Run(0.1f);
+    // It would move the centre, but comes too late for this body.
+    body.AddCompositeBodySphereGeom({4, 0, 0}, 0.5f);
+    body.SetMass(20);
+    Run(0.1f);
+    EXPECT_TRUE(IsNear(GetPlace(body), {}, 1e-3f));
+
+    body.Enable(Controller::kGravity, true);
+    const auto falls = [&] {
+        const float height = GetPlace(body).y;
+        Run(0.5f);
+        return GetPlace(body).y < height - 1;
+    };
+    // The old body's sleep isn't that of the new one.
+    body.Enable(Controller::kIdle, true);
+    EXPECT_FALSE(falls());
+    body.CreateSphereBody(0.5f);
+    EXPECT_TRUE(falls());
+    body.DestroyBody();
+    EXPECT_FALSE(falls());
+    body.CreateSphereBody(0.5f);
+    EXPECT_TRUE(falls());
+}
+
 TEST_F(DYNControllerTest, ADoorSwingsToItsLimit) {
     Controller& door = AddFloating({});
     door.CreateBoxBody({1, 2, 0.1f});

@@ -172,6 +172,24 @@ TEST_F(SceneDynamicsManagerTest, LiftsTakeSmallThingsAlong) {
     }
 }
 
+TEST_F(SceneDynamicsManagerTest, NothingPassesAGateThatComesTowardsIt) {
+    Object* gate = AddCollider({12, 12, 0.2f}, {});
+    std::vector<const Controller*> balls;
+    for (int i = 0; i < 100; ++i) {
+        Controller& ball = AddBody({float(i % 10) - 4.5f, float(i / 10) - 4.5f, 2 + 0.0037f * float(i)});
+        ball.CreateSphereBody(0.11f);
+        ball.Enable(Controller::kGravity, false);
+        ball.SetLinearVelocity({0, 0, -20});
+        balls.push_back(&ball);
+    }
+    for (int i = 0; i < 30; ++i) {
+        gate->GetTransform().Translate({0, 0, 2.5f / 60}, Space::kGlobal);
+        gate->Update(false);
+        Run(1 / 60.0f);
+    }
+    for (const Controller* ball : balls) EXPECT_GT(GetPlace(*ball).z, GetPlace(gate).z);
+}
+
 TEST_F(SceneDynamicsManagerTest, EachOfManyLiftsTakesItsBallAlong) {
     struct Pair {
         Object* lift;
@@ -311,6 +329,33 @@ TEST_F(SceneDynamicsManagerTest, CollidersStandWhereTheirMeshesShow) {
     ball.CreateSphereBody(0.1f);
     Run(1.5f);
     EXPECT_NEAR(GetPlace(ball).y, 0.6f, 0.02f);
+}
+
+TEST_F(SceneDynamicsManagerTest, WhatIsSentOutOfTheWorldStandsAtItsBorder) {
+    const auto isFree = [&] {
+        SceneDynamicsManager::RayHit hit;
+        return !m_world.LaunchRayOnObjectStaticGeom({{0, 5, 0}, {0.1f, -5, 0}}, hit);
+    };
+    Object* wall = AddCollider({1, 1, 1}, {});
+    EXPECT_FALSE(isFree());
+    for (const float x : {2e6f, NAN}) {
+        wall->GetTransform().SetTranslation({}, Space::kGlobal);
+        wall->Update(false);
+        EXPECT_FALSE(isFree());
+        wall->GetTransform().SetTranslation({x, 0, 0}, Space::kGlobal);
+        wall->Update(false);
+        EXPECT_TRUE(isFree()) << x;
+    }
+    AddCollider({1, 1, 1}, {0, -2e6f, 0});
+    EXPECT_TRUE(isFree());
+
+    Controller& body = AddBody({2e6f, 5, 0});
+    Run(0.1f);
+    EXPECT_EQ(GetPlace(body).x, ODE::kFarthest);
+    body.GetObject()->GetTransform().SetTranslation({3, 5, 0}, Space::kGlobal);
+    Run(0.5f);
+    EXPECT_EQ(GetPlace(body).x, 3);
+    EXPECT_LT(GetPlace(body).y, 4);
 }
 
 TEST_F(SceneDynamicsManagerTest, RaysFindTheNearestOrAnySurface) {

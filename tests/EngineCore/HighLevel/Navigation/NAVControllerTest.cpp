@@ -64,11 +64,10 @@ TEST_F(NAVControllerTest, WalksRoundACornerAndStops) {
         const bool isInWall = place.x > 0.01f && place.x < 4.99f && place.z > 0.01f;
         EXPECT_FALSE(isInWall) << place.x << " " << place.z;
         Vector3 velocity = m_controller->GetVelocity();
-        if (m_controller->GetTargetNode() != kNone) {
-            EXPECT_NEAR(velocity.Length(), m_controller->GetSpeed(), 1e-3f);
-        }
+        EXPECT_NEAR(velocity.Length(), m_controller->GetSpeed(), 1e-3f);
         velocity.Normalize();
-        if (frames > 0) sharpestTurn = std::min(sharpestTurn, velocity.Dot(lastVelocity));
+        const bool hasArrived = m_controller->GetTargetNode() == kNone;
+        if (frames > 0 && !hasArrived) sharpestTurn = std::min(sharpestTurn, velocity.Dot(lastVelocity));
         lastVelocity = velocity;
     }
     EXPECT_GT(std::acos(sharpestTurn) * Math::kRadiansToDegrees, 0.5f);
@@ -219,6 +218,7 @@ TEST_F(NAVControllerTest, LetsGoOfItsNodes) {
     const Ref<Object> hold = m_object;
     m_scene->RemoveObject(m_object, true);
     EXPECT_EQ(m_controller->GetCurrentNode(), kNone);
+    EXPECT_EQ(CountOccupiedNodes(), 0u);
     Run(kFrame);
     EXPECT_FALSE(m_controller->SetTargetNode(1));
 }
