@@ -1,5 +1,6 @@
 #include "ldo.h"
 #include "lgc.h"
+#include "lmem.h"
 #include "lstate.h"
 #include "lstring.h"
 #include "ltable.h"
@@ -9,12 +10,31 @@ int lua_getgcthreshold(lua_State* L) {
     return (int)(G(L)->GCthreshold >> 10);
 }
 
+// At the end of a collection Lua takes a new table for its texts when the old one has become too large, and
+// raises an error without memory for it. This makes the old one half as long where it is.
+static void halvetexts(lua_State* L) {
+    stringtable* texts = &G(L)->strt;
+    const int size = texts->size / 2;
+    for (int i = 0; i < size; ++i) {
+        GCObject** end = &texts->hash[i];
+        while (*end) end = &(*end)->gch.next;
+        *end = texts->hash[size + i];
+    }
+    luaM_reallocvector(L, texts->hash, texts->size, size, GCObject*);
+    texts->size = size;
+}
+
+static void collect(lua_State* L, void* data) {
+    (void)data;
+    luaC_fullgc(L);
+}
+
 void lua_setgcthreshold(lua_State* L, int kilobytes) {
     const lu_mem bytes = (lu_mem)kilobytes << 10;
-    if (bytes <= G(L)->totalbytes)
-        luaC_fullgc(L);
-    else
+    if (bytes > G(L)->totalbytes)
         G(L)->GCthreshold = bytes;
+    else
+        while (luaD_rawrunprotected(L, collect, NULL) != 0) halvetexts(L);
 }
 
 int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data) {
@@ -24,9 +44,13 @@ int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data) {
     return status;
 }
 
-const char* lua_caughterror(lua_State* L) {
-    // The error lies where the stack began when it was caught.
-    return ttisstring(L->top) ? svalue(L->top) : NULL;
+void lua_pushcaughterror(lua_State* L) {
+    // It lies where the stack began when it was caught.
+    ++L->top;
+}
+
+void lua_memoryerror(lua_State* L) {
+    luaD_throw(L, LUA_ERRMEM);
 }
 
 void* lua_tolightuserdata(lua_State* L, int position) {

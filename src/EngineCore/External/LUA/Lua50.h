@@ -16,9 +16,10 @@ void lua_setgcthreshold(lua_State* L, int kilobytes);
 /// Runs code that may raise errors, like `lua_pcall` but without a function of Lua around it. The stack is as
 /// before afterwards, also when there was an error.
 int lua_protect(lua_State* L, void (*code)(lua_State*, void*), void* data);
-/// The message of the error that `lua_protect` has just caught, until Lua is used again; null for an error
-/// that is no text.
-const char* lua_caughterror(lua_State* L);
+/// Pushes the value of the error that `lua_protect` has just caught.
+void lua_pushcaughterror(lua_State* L);
+/// Raises the error that Lua raises when it gets no memory.
+void lua_memoryerror(lua_State* L);
 
 /// Pushes the place in the script that calls the running function, as it stands in front of error messages.
 void lua_pushplace(lua_State* L);

@@ -173,9 +173,10 @@ bool AIInstance::Load(File& file, uint8_t controllerVersion) {
         uint8_t count;
         for (file >> count; count > 0; --count) {
             String name;
+            AIVariable value;
             file >> name;
-            if (!m_model->GetVariables().Contains(name) || !m_overrides.AddEmpty(name)) return false;
-            m_overrides.Get(name)->Load(file);
+            value.Load(file);
+            if (m_model->GetVariables().Contains(name)) m_overrides.Add(name, value);
         }
     }
     return true;

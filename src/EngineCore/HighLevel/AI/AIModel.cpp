@@ -27,12 +27,9 @@ void AIModel::SetName(const String& name) {
 }
 
 void AIModel::ComputeLuaNameAndNamespaces() {
-    m_namespaces.RemoveAll(false);
-    String folder;
-    if (GetName().SplitAfterLastSlash(folder, m_luaName, true))
-        m_namespaces.Add(folder);
-    else
-        m_luaName = GetName();
+    if (GetName().SplitAfterLastSlash(m_namespace, m_luaName, true)) return;
+    m_namespace.Empty();
+    m_luaName = GetName();
 }
 
 bool AIModel::Reload() {

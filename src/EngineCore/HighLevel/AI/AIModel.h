@@ -63,9 +63,10 @@ public:
     static bool Create(AIModel** out);
 
     void SetName(const String& name) override;
-    /// The name of the model's table in Lua, and the tables around it.
+    /// The name of the model's table in Lua.
     const String& GetLuaName() const { return m_luaName; }
-    const Array<String, Memory::kAI>& GetNamespaces() const { return m_namespaces; }
+    /// The global table that holds the model's own; empty when that is a global itself.
+    const String& GetNamespace() const { return m_namespace; }
     void ComputeLuaNameAndNamespaces();
 
     bool Load() override;
@@ -194,7 +195,7 @@ private:
 
     uint32_t m_word = 0;  ///< kept as stored in files
     String m_luaName;
-    Array<String, Memory::kAI> m_namespaces;
+    String m_namespace;
     StringHashTable<AIVariableTemplate> m_variables;
     StringHashTable<AIFunction> m_functions;
     StringHashTable<AIState> m_states;

@@ -54,8 +54,9 @@ void PushArgument(lua_State* lua, const AIVariable& argument) {
 bool LoadChunk(lua_State* lua, const Script* script) {
     const Buffer& code = script->GetByteCode();
     const String& text = script->GetText();
-    if (code.GetSize() == 0) return luaL_loadbuffer(lua, text.GetText(), text.GetLength(), nullptr) == 0;
-    return LoadLuaChunk(lua, code.GetData(), code.GetSize(), nullptr);
+    const char* name = script->GetName().GetText();
+    if (code.GetSize() == 0) return luaL_loadbuffer(lua, text.GetText(), text.GetLength(), name) == 0;
+    return LoadLuaChunk(lua, code.GetData(), code.GetSize(), name);
 }
 
 }  // namespace
@@ -125,28 +126,40 @@ bool AIStack::RunProtected(void (*run)(lua_State*, void*), void* data) {
     AIStack* outer = std::exchange(s_running, this);
     const int status = lua_protect(m_lua, run, data);
     s_running = outer;
-    if (status != 0) WarnOnce(lua_caughterror(m_lua));
+    if (status != 0) ReportError();
     // Lua doesn't collect garbage when memory is short, and nothing would work until it did.
     if (status == LUA_ERRMEM) CallGC(true);
     return status == 0;
 }
 
+void AIStack::ReportError() {
+    lua_pushcaughterror(m_lua);
+    if (lua_type(m_lua, -1) == LUA_TSTRING) {
+        WarnOnce(lua_tostring(m_lua, -1));
+    } else {
+        const AIInstance* instance = AIInstance::GetRunningInstance();
+        WarnOnce(String().Format("AI model '%s' raised an error that is no text but a %s value",
+                                 instance ? instance->GetModel()->GetName().GetText() : "",
+                                 luaL_typename(m_lua, -1)));
+    }
+    lua_pop(m_lua, 1);
+}
+
 bool AIStack::IsNews(const String& subject) {
-    // Some have numbers in them that are always new.
-    constexpr uint32_t kMaxCount = 100;
-    return m_reported.GetCount() < kMaxCount && m_reported.Add(subject, 0);
+    return m_reported.Add(subject, 0);
 }
 
 void AIStack::WarnOnce(const String& text) {
-    if (!text.IsEmpty() && IsNews(text)) Log::Warning(Log::kScripting, text.GetText());
-}
-
-void AIStack::PushNamespace(lua_State* lua, const Namespaces& namespaces) {
-    lua_pushvalue(lua, LUA_GLOBALSINDEX);
-    for (const String& name : namespaces) {
-        lua_getfield(lua, -1, name.GetText());
-        lua_remove(lua, -2);
-    }
+    // Some have numbers in them that are always new. So each place in the scripts has a share of its own; the
+    // text begins with it.
+    constexpr uint8_t kMaxCount = 100;
+    const String place = text.Left(uint32_t(std::max(text.FindFirst(": "), 0)));
+    m_reported.Add(place, 0);
+    const uint8_t* count = m_reported.Get(place);
+    if (!count || *count == kMaxCount || !IsNews(text)) return;
+    Log::Warning(Log::kScripting, text.GetText());
+    if (++*m_reported.Get(place) == kMaxCount)
+        Log::Warning(Log::kScripting, "More warnings like this one are left out");
 }
 
 void AIStack::SetupAIInstance(AIInstance* instance) {
@@ -191,18 +204,22 @@ bool AIStack::CallFunction(const char* name, uint8_t argumentCount, const AIVari
 bool AIStack::RunScript(Script* script, const AIModel* model) {
     if (script->GetByteCode().GetSize() == 0 && script->GetText().IsEmpty()) return true;
 
-    bool loaded = false, succeeded = false;
+    bool succeeded = false;
     Protect([&](lua_State* lua) {
-        loaded = LoadChunk(lua, script);
-        if (!loaded) return;
-        // The chunk finds the model's table by its name alone.
-        PushNamespace(lua, model->GetNamespaces());
-        luaL_checktype(lua, -1, LUA_TTABLE);
-        lua_setfenv(lua, -2);
+        if (!LoadChunk(lua, script)) {
+            return Log::WarningF(Log::kScripting, "LUA Error ! Unable to load buffer: %s",
+                                 lua_tostring(lua, -1));
+        }
+        if (!model->GetNamespace().IsEmpty()) {
+            // The chunk finds the model's table by its name alone.
+            lua_pushstring(lua, model->GetNamespace().GetText());
+            lua_rawget(lua, LUA_GLOBALSINDEX);
+            luaL_checktype(lua, -1, LUA_TTABLE);
+            lua_setfenv(lua, -2);
+        }
         lua_call(lua, 0, 0);
         succeeded = true;
     });
-    if (!loaded) Log::Warning(Log::kScripting, "LUA Error ! Unable to load buffer");
     if (!succeeded) EngineServices::GetInstance()->SetLastAIErrorScript(script);
     return succeeded;
 }
@@ -228,8 +245,7 @@ void AIStack::CallGC(bool forced) {
     // What is still in use fills the pool by itself: it takes new garbage to make another collection worth
     // it.
     if (!forced && GetGCCount() < m_crowdedGCCount + m_crowdedGCCount / 4) return;
-    // Objects of scripts may have something to say when they are collected.
-    Protect([](lua_State* lua) { lua_setgcthreshold(lua, 0); });
+    if (m_lua) lua_setgcthreshold(m_lua, 0);
     m_crowdedGCCount = LUAMemoryWrapper_GetMemoryPoolsLoad() > kMaxLoad ? GetGCCount() : 0;
 }
 

@@ -101,6 +101,8 @@ private:
         return RunProtected(run, &function);
     }
     bool RunProtected(void (*run)(lua_State*, void*), void* data);
+    /// Tells of the error that was just caught.
+    void ReportError();
     /// The text as Lua keeps it, valid until the next call.
     const char* GetFunctionName(lua_State* lua, const char* name);
 
@@ -108,8 +110,6 @@ private:
     void CreateLuaState();
     void CloseLuaState();
 
-    using Namespaces = Array<String, Memory::kAI>;
-    static void PushNamespace(lua_State* lua, const Namespaces& namespaces);
     /// Registers the model unless this Lua state has it.
     const void* GetModelTable(AIModel* model);
     void PushNewModelTable(lua_State* lua, const AIModel* model);
@@ -128,7 +128,6 @@ private:
     const void* m_runningTable = nullptr;  ///< of the running instance's model
     ScriptAPI* m_scriptAPI = nullptr;
     PointerHashTable<RegisteredModel, Memory::kAI> m_models;
-    Array<String, Memory::kAI> m_rootTableNames;  ///< global tables that were made for models
     Array<VRNX::Plugin*, Memory::kAI> m_plugins;
     Array<const VRNX::AIFunction*, Memory::kAI> m_pluginFunctions;
     /// The functions and constants of packages that Lua has.

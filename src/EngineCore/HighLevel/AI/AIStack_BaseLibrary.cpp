@@ -62,6 +62,10 @@ void AIStack::OpenBaseLibrary(lua_State* lua) {
     lua_register(lua, "gcinfo", GetGCInfo);
     lua_register(lua, "loadfile", LoadFile);
     lua_register(lua, "dofile", RunFile);
+    // Its objects can have finalizers: scripts that would run whenever Lua makes a text, also in the midst of
+    // an engine function that doesn't expect them.
+    lua_pushnil(lua);
+    lua_setglobal(lua, "newproxy");
 }
 
 }  // namespace Corvane::EngineCore

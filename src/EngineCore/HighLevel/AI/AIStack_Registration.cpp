@@ -21,19 +21,31 @@ uintptr_t GetKey(const T* pointer) {
     return reinterpret_cast<uintptr_t>(pointer);
 }
 
+// Scripts may give metatables to the globals and to any table in them. Nothing here asks those.
+
+/// Pops a value and makes it a field of the table below it.
+void SetField(lua_State* lua, const char* name) {
+    lua_pushstring(lua, name);
+    lua_insert(lua, -2);
+    lua_rawset(lua, -3);
+}
+
 /// Pushes the global table of that name, made when it is missing.
 void PushGlobalTable(lua_State* lua, const char* name) {
-    lua_getfield(lua, LUA_GLOBALSINDEX, name);
+    lua_pushstring(lua, name);
+    lua_rawget(lua, LUA_GLOBALSINDEX);
     if (lua_istable(lua, -1)) return;
     lua_pop(lua, 1);
     lua_newtable(lua);
-    lua_pushvalue(lua, -1);
-    lua_setfield(lua, LUA_GLOBALSINDEX, name);
+    lua_pushstring(lua, name);
+    lua_pushvalue(lua, -2);
+    lua_rawset(lua, LUA_GLOBALSINDEX);
 }
 
 void PushAIFunction(lua_State* lua, const char* name) {
     PushGlobalTable(lua, "ai");
-    lua_getfield(lua, -1, name);
+    lua_pushstring(lua, name);
+    lua_rawget(lua, -2);
     lua_remove(lua, -2);
     if (!lua_iscfunction(lua, -1)) luaL_error(lua, "the package \"ai\" has no function \"%s\"", name);
 }
@@ -63,7 +75,7 @@ int SetBaseVariable(lua_State* lua) {
 
 String GetFullName(const AIModel* model) {
     String name;
-    for (const String& part : model->GetNamespaces()) (name += part) += '.';
+    if (!model->GetNamespace().IsEmpty()) (name += model->GetNamespace()) += '.';
     return name += model->GetLuaName();
 }
 
@@ -76,7 +88,7 @@ std::span<const AIStack::ModelFunction> AIStack::GetModelFunctions() {
 void AIStack::SetBoundFunction(lua_State* lua, const char* name, const char* function) {
     PushAIFunction(lua, function);
     lua_pushcclosure(lua, CallWithFirstArgument, 2);
-    lua_setfield(lua, -2, name);
+    SetField(lua, name);
 }
 
 bool AIStack::IsAIModelRegistered(const AIModel* model) const {
@@ -125,7 +137,7 @@ bool AIStack::RegisterAIModel(AIModel* model) {
     }
     for (const AIHandler& handler : model->GetHandlers().GetValues()) run(handler.script);
     changeTable(GiveGlobalsToMembers);
-    CallGC(true);
+    CallGC(false);
 
     const bool added = m_models.Add(GetKey(model), {model, table});
     const String name = GetFullName(model);
@@ -137,18 +149,14 @@ bool AIStack::RegisterAIModel(AIModel* model) {
 }
 
 void AIStack::PushNewModelTable(lua_State* lua, const AIModel* model) {
-    const Namespaces& namespaces = model->GetNamespaces();
-    const String& root = namespaces.IsEmpty() ? model->GetLuaName() : namespaces[0];
-    // What had the name before is no table of a model.
-    if (m_rootTableNames.AddIfNotPresent(root)) {
-        lua_pushnil(lua);
-        lua_setfield(lua, LUA_GLOBALSINDEX, root.GetText());
-    }
-    PushGlobalTable(lua, root.GetText());
-    if (namespaces.IsEmpty()) return;
+    // It may be that of a package, whose functions all scripts need.
+    const bool isRoot = model->GetNamespace().IsEmpty();
+    PushGlobalTable(lua, (isRoot ? model->GetLuaName() : model->GetNamespace()).GetText());
+    if (isRoot) return;
     lua_newtable(lua);
-    lua_pushvalue(lua, -1);
-    lua_setfield(lua, -3, model->GetLuaName().GetText());
+    lua_pushstring(lua, model->GetLuaName().GetText());
+    lua_pushvalue(lua, -2);
+    lua_rawset(lua, -4);
 }
 
 void AIStack::AddModelMembers(lua_State* lua, const AIModel* model) {
@@ -160,11 +168,11 @@ void AIStack::AddModelMembers(lua_State* lua, const AIModel* model) {
     }
     for (const ModelFunction& member : kModelFunctions) {
         PushAIFunction(lua, member.function);
-        lua_setfield(lua, -2, member.name);
+        SetField(lua, member.name);
     }
     PushAIFunction(lua, "setBaseVariable");
     lua_pushcclosure(lua, SetBaseVariable, 1);
-    lua_setfield(lua, -2, "setBaseVariable");
+    SetField(lua, "setBaseVariable");
 }
 
 void AIStack::UnregisterAIModel(AIModel* model) {
@@ -175,14 +183,13 @@ void AIStack::UnregisterAIModel(AIModel* model) {
 
 void AIStack::UnregisterAllAIModels() {
     while (!m_models.IsEmpty()) UnregisterAIModel(m_models.GetValueAt(0).model);
-    m_rootTableNames.RemoveAll(false);
     Log::Message(Log::kScripting, "Unregistered All AIModels");
 }
 
 void AIStack::Publish(lua_State* lua, const ScriptAPIFunction* function) {
     if (!function->name || m_registeredMembers.Contains(GetKey(function))) return;
     lua_pushcfunction(lua, function->luaFunction);
-    lua_setfield(lua, -2, function->name);
+    SetField(lua, function->name);
     m_registeredMembers.AddEmpty(GetKey(function));
 }
 
@@ -198,7 +205,7 @@ void AIStack::Publish(lua_State* lua, const ScriptAPIConstant* constant) {
         default:
             lua_pushnil(lua);
     }
-    lua_setfield(lua, -2, constant->name);
+    SetField(lua, constant->name);
     m_registeredMembers.AddEmpty(GetKey(constant));
 }
 
@@ -218,7 +225,7 @@ bool AIStack::RegisterAIModelAPIDependencies(AIModel* model) {
             publish(dependency.package, dependency.constant);
         }
     });
-    CallGC(true);
+    CallGC(false);
     return succeeded;
 }
 
@@ -229,7 +236,7 @@ bool AIStack::RegisterScriptAPIPackage(const ScriptAPIPackage* package) {
         for (uint32_t i = 0; i < package->GetFunctionsCount(); ++i) Publish(lua, package->GetFunctionAt(i));
         for (uint32_t i = 0; i < package->GetConstantsCount(); ++i) Publish(lua, package->GetConstantAt(i));
     });
-    CallGC(true);
+    CallGC(false);
     return succeeded;
 }
 

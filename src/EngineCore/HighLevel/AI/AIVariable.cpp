@@ -129,7 +129,11 @@ void AIVariable::SetHashTableValue(const VariableHashTable& value) {
 }
 
 void AIVariable::SetXMLObjectValue(const XMLObject& value) {
-    SetHeld(kXMLObject, value);
+    // A document is part of no other, and too long to be copied twice.
+    if (XMLObject* object = GetXMLObjectValue())
+        *object = value;
+    else if (std::unique_ptr<XMLObject> copy{new XMLObject(value)})
+        m_value = std::move(copy);
 }
 
 void AIVariable::SetObjectValue(const Object* object) {

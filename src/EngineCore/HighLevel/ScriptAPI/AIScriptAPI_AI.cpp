@@ -17,21 +17,6 @@ const AIVariable* AccessVariable(AIInstance& instance, const String& name, Scrip
     return variable;
 }
 
-/// Unlike the events that other packages send, these keep the place of a handle that messages don't carry.
-void PushEventArguments(MessageManager& messages, const MoreArguments& arguments) {
-    for (uint32_t i = 0; i < arguments.GetCount(); ++i) {
-        const AnyArgument argument = arguments[i];
-        if (argument.PushTo(messages)) continue;
-        if (argument.GetType() == ScriptCall::kHandle) {
-            messages.PushMessageArgument(static_cast<const Object*>(nullptr));
-            Log::Error(Log::kScripting, "Unsupported handle argument type : only use object handles");
-        } else {
-            Log::Error(Log::kScripting,
-                       "Unsupported argument : please contact support (because it should be)");
-        }
-    }
-}
-
 /// Sends an event or a change of state to the running instance itself; at once without a delay.
 template <MessageManager::AIMessageType kObjectKind>
 void SendToSelf(Game& game, AIInstance& instance, std::optional<float> delay, const char* name,
@@ -46,7 +31,7 @@ void SendToSelf(Game& game, AIInstance& instance, std::optional<float> delay, co
 
     MessageManager& messages = *game.GetMessageManager();
     messages.PushMessageArgument(name);
-    if (kObjectKind == MessageManager::kObjectEvent) PushEventArguments(messages, arguments);
+    if (kObjectKind == MessageManager::kObjectEvent) arguments.PushTo(messages, Log::Error, "", true);
 
     const char* model = instance.GetModel()->GetLuaName().GetText();
     if (delay)

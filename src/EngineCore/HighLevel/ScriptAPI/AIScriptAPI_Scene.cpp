@@ -63,16 +63,6 @@ constexpr auto GetEffect = [](const Scene& scene) {
 using Settings = SceneSettings;
 using TextureName = NamedResource<GFXTexture, Resource::kTexture>;
 
-void SetBackgroundColor(Scene& scene, const GFXColor& color) {
-    GFXColor& background = scene.GetSettings().background.color;
-    background =
-        GFXColor::FromBytes(color.GetRed(), color.GetGreen(), color.GetBlue(), background.GetAlpha());
-}
-void SetBackgroundOpacity(Scene& scene, float opacity) {
-    GFXColor& color = scene.GetSettings().background.color;
-    const uint8_t alpha = GFXColor(0, 0, 0, opacity).GetAlpha();
-    color = GFXColor::FromBytes(color.GetRed(), color.GetGreen(), color.GetBlue(), alpha);
-}
 void SetBackgroundAddressing(Scene& scene, uint8_t modeU, uint8_t modeV) {
     scene.GetSettings().background.wrapU = modeU;
     scene.GetSettings().background.wrapV = modeV;
@@ -297,10 +287,12 @@ constexpr ScriptFunction kFunctions[] = {
     {"destroyRuntimeObject", "", "hScene, hObject", Call<DestroyObject>},
     {"combineRuntimeObjectsGroup", "hObject", "hScene, hGroupObject", Call<CombineGroup>},
 
-    {"setBackgroundColor", "", "hScene, r, g, b", Call<SetBackgroundColor>},
+    {"setBackgroundColor", "", "hScene, r, g, b",
+     [](Scene& scene, GFXColor color) { SetRGB(scene.GetSettings().background.color, color); }},
     {"getBackgroundColor", "r, g, b", "hScene",
      Get<GFXColor, &Settings::background, &Settings::Background::color>},
-    {"setBackgroundOpacity", "", "hScene, nOpacity", Call<SetBackgroundOpacity>},
+    {"setBackgroundOpacity", "", "hScene, nOpacity",
+     [](Scene& scene, float opacity) { SetAlpha(scene.GetSettings().background.color, opacity); }},
     {"getBackgroundOpacity", "nOpacity", "hScene",
      [](const Scene& scene) { return scene.GetSettings().background.color.GetAlpha() * (1 / 255.0f); },
      Else<1>},

@@ -30,6 +30,14 @@ String Describe(lua_CFunction function, const char* name) {
 
 }  // namespace
 
+template <typename Function>
+bool ScriptCall::Protect(Function function) const {
+    const auto run = [](lua_State* lua, void* data) { (*static_cast<Function*>(data))(lua); };
+    if (lua_protect(m_lua, run, &function) == 0) return true;
+    m_lacksMemory = true;
+    return false;
+}
+
 uint32_t ScriptCall::GetArgumentCount() const {
     return m_lua ? lua_gettop(m_lua) - m_resultCount : m_nativeCount;
 }
@@ -95,7 +103,12 @@ bool ScriptCall::GetBoolean(uint32_t position) const {
 }
 
 const char* ScriptCall::GetText(uint32_t position) const {
-    return m_lua ? lua_tostring(m_lua, int(position)) : GetNative(position).GetStringValue();
+    if (!m_lua) return GetNative(position).GetStringValue();
+    // A number becomes a text where it is.
+    if (lua_type(m_lua, int(position)) == LUA_TNUMBER &&
+        !Protect([position](lua_State* lua) { lua_tostring(lua, int(position)); }))
+        return nullptr;
+    return lua_tostring(m_lua, int(position));
 }
 
 uint32_t ScriptCall::GetHandleIndex(uint32_t position) const {
@@ -141,6 +154,11 @@ VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
     return value;
 }
 
+int ScriptCall::Finish() const {
+    if (m_lacksMemory) lua_memoryerror(m_lua);
+    return m_resultCount;
+}
+
 void ScriptCall::Hint(const char* reason) const {
     AIStack* stack = AIStack::GetRunning();
     const AIInstance* instance = AIInstance::GetRunningInstance();
@@ -169,7 +187,9 @@ void ScriptCall::HintAtMissingObject(uint32_t position) const {
 
 lua_State* ScriptCall::AddLuaResult() {
     // A script function finds room for `LUA_MINSTACK` values; some of it is for what the functions here need.
-    if (m_resultCount >= LUA_MINSTACK / 2 && !lua_checkstack(m_lua, 1)) {
+    bool hasRoom = m_resultCount < LUA_MINSTACK / 2;
+    if (!hasRoom) Protect([&](lua_State* lua) { hasRoom = lua_checkstack(lua, 2); });
+    if (!hasRoom) {
         if (!m_hasLostResults) Log::Error(Log::kScripting, "Too many results : the last ones are lost");
         m_hasLostResults = true;
         return nullptr;
@@ -209,7 +229,11 @@ void ScriptCall::PushText(const char* text, uint32_t length) {
         result.type = VRNX::AIVariable::kString;
         result.text = VRNX::AIVariable::GetStringPoolBufferAndCopy(length + 1, text);
     } else if (lua_State* lua = AddLuaResult()) {
-        lua_pushlstring(lua, text, length);
+        lua_pushnil(lua);
+        Protect([=](lua_State* lua) {
+            lua_pushlstring(lua, text, length);
+            lua_replace(lua, -2);
+        });
     }
 }
 

@@ -31,8 +31,6 @@
 //          CallAs<&AnimController::SetLevel, void(AnimController&, uint8_t, Percent)>},
 //         // When an object is missing, the caller gets 0, false, "" or nil, or what stands here.
 //         {"getScale", "nScale", "hObject, nLayer", Call<&AnimController::GetScale>, Else<1>},
-//         // Sets a resource that the script names: "" clears it, and for a missing one the answer is false.
-//         {"setBank", "bOK", "hObject, sName", SetByName<&AnimController::SetBank, Resource::kAnimBank>},
 //     };
 //
 //     constexpr ScriptConstant kConstants[] = {{"kPlaybackModeOnce", 0}, {"kPlaybackModeLoop", 2}};
@@ -83,8 +81,7 @@
 // Results: void, numbers, enums, bool, texts, vectors, colours and units; pointers to objects, which become
 // new handles, or nil when null; `const AIVariable*` for the value of a variable, `Element` for that of a
 // table's element; `std::optional<T>` for nil, or what `Else` says, in place of a value; `std::tuple` for
-// several. A body that gives void can push results on its `ScriptCall` itself, in the end: when Lua has no
-// memory for one, it leaves the body with a jump that skips destructors.
+// several. A body that gives void can push results on its `ScriptCall` itself.
 //
 // Types of your own belong into the anonymous namespace, with overloads of `ReadArgument` and `PushResult`
 // for them, above the table; ScriptTypes.h is full of examples. For a parameter `T&` the overload gives a
@@ -150,12 +147,18 @@ public:
     void Push(const T&... values);
 
     int GetResultCount() const { return m_resultCount; }
+    /// Ends the call of a script. When Lua had no memory for a text, its error comes now: nothing may be left
+    /// that needs a destructor.
+    int Finish() const;
 
     /// Tells whoever writes the script why the call does nothing, once for each function and AI model.
     void Hint(const char* reason) const;
     void HintAtMissingObject(uint32_t position) const;
 
 private:
+    /// Runs code that may need memory. Lua's error would leave the function past all destructors.
+    template <typename Function>
+    bool Protect(Function function) const;
     const VRNX::AIVariable& GetNative(uint32_t position) const;
     /// Counts a result. Null when a script's stack has no room for it.
     lua_State* AddLuaResult();
@@ -165,6 +168,7 @@ private:
     int m_nativeCount = 0;
     int m_resultCount = 0;
     bool m_hasLostResults = false;
+    mutable bool m_lacksMemory = false;
     const VRNX::AIVariable* m_arguments = nullptr;
     VRNX::AIVariable* m_results = nullptr;
 };

@@ -63,52 +63,6 @@ std::optional<Found<kFind, Pointer(Whole&, Keys...)>> ReadArgument(
     return {};
 }
 
-/// A function or method that sets a resource, as a body that takes the resource's name. Without a name it
-/// clears, and it gives false for a resource that is missing.
-template <auto kFunction, Resource::Type kType,
-          typename Signature = typename SignatureOf<decltype(kFunction)>::Type>
-struct NamedSetterBody;
-template <auto kFunction, Resource::Type kType, typename Result, typename... Parameters>
-struct NamedSetterBody<kFunction, kType, Result(Parameters...)> {
-    template <typename T>
-    struct ByName {
-        using Type = T;
-    };
-    template <std::derived_from<Resource> T>
-    struct ByName<T*> {
-        using Type = NamedResource<T, kType>;
-    };
-
-    bool operator()(typename ByName<Parameters>::Type... parameters) const {
-        if (!(IsFound(parameters) && ...)) return false;
-        if constexpr (std::same_as<Result, bool>)
-            return std::invoke(kFunction, GetValue(parameters)...);
-        else
-            std::invoke(kFunction, GetValue(parameters)...);
-        return true;
-    }
-
-private:
-    template <typename T>
-    static bool IsFound(const T&) {
-        return true;
-    }
-    template <typename T>
-    static bool IsFound(const NamedResource<T, kType>& named) {
-        return named.found;
-    }
-    template <typename T>
-    static T& GetValue(T& value) {
-        return value;
-    }
-    template <typename T>
-    static T* GetValue(NamedResource<T, kType>& named) {
-        return named.resource;
-    }
-};
-template <auto kFunction, Resource::Type kType>
-constexpr NamedSetterBody<kFunction, kType> SetByName;
-
 /// The results of a call that lacks an object, when they are not the default ones.
 template <auto... kValues>
 struct ElseResults {
@@ -151,7 +105,7 @@ public:
     static int CallFromScript(lua_State* lua) {
         ScriptCall call(lua);
         Run(call, 1);
-        return call.GetResultCount();
+        return call.Finish();
     }
     static int CallFromPlugin(int argumentCount, const VRNX::AIVariable* arguments,
                               VRNX::AIVariable* results) {

@@ -96,11 +96,13 @@ bool AnyArgument::PushTo(MessageManager& messages) const {
 }
 
 void MoreArguments::PushTo(MessageManager& messages, void (*report)(int category, const char* text),
-                           const char* prefix) const {
+                           const char* prefix, bool keepsPlaces) const {
     for (uint32_t i = 0; i < GetCount(); ++i) {
         const AnyArgument argument = (*this)[i];
         if (argument.PushTo(messages)) continue;
-        const char* reason = argument.GetType() == ScriptCall::kHandle
+        const bool isHandle = argument.GetType() == ScriptCall::kHandle;
+        if (isHandle && keepsPlaces) messages.PushMessageArgument(static_cast<const Object*>(nullptr));
+        const char* reason = isHandle
                                  ? "Unsupported handle argument type : only use object handles"
                                  : "Unsupported argument : please contact support (because it should be)";
         report(Log::kScripting, (String(prefix) += reason).GetText());
@@ -127,9 +129,9 @@ AIInstance* ReadArgument(ArgumentType<AIInstance&>, const ScriptCall&, uint32_t&
 
 String BuildFullResourceName(const String& name) {
     String fullName;
-    if (const AIInstance* instance = AIInstance::GetRunningInstance()) {
-        for (const String& part : instance->GetModel()->GetNamespaces()) (fullName += part) += '/';
-    }
+    const AIInstance* instance = AIInstance::GetRunningInstance();
+    if (instance && !instance->GetModel()->GetNamespace().IsEmpty())
+        (fullName += instance->GetModel()->GetNamespace()) += '/';
     return fullName += name;
 }
 

@@ -154,9 +154,10 @@ struct MoreArguments {
     AnyArgument operator[](uint32_t index) const { return {call, first + index}; }
 
     /// Adds them to the message that is being built, but for what messages don't carry. `report` is one of
-    /// the functions of `Log`; the prefix begins its texts.
+    /// the functions of `Log`; the prefix begins its texts. With `keepsPlaces`, null stands for a handle that
+    /// is left out.
     void PushTo(MessageManager& messages, void (*report)(int category, const char* text),
-                const char* prefix = "") const;
+                const char* prefix = "", bool keepsPlaces = false) const;
 };
 
 /// As a result, an element of a table or hash table: tables, hash tables and documents in it read as nil, and

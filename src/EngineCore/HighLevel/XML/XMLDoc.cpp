@@ -142,7 +142,6 @@ bool XMLDoc::Parse(const char* text, uint32_t length) {
     Parser parser(*this, {text, length});
     const char* error = parser.Run();
     if (!error) return true;
-    m_hasError = true;
     m_errorText.Format("line %d: %s", 1 + int(std::count(text, parser.GetPosition(), '\n')), error);
     return false;
 }
@@ -159,11 +158,6 @@ XMLNode* XMLDoc::RootElement() const {
         if (child->m_type == kElement) return child;
     }
     return nullptr;
-}
-
-void XMLDoc::ClearError() {
-    m_hasError = false;
-    m_errorText.Empty();
 }
 
 }  // namespace Corvane::EngineCore

@@ -19,14 +19,13 @@ public:
     /// The first child that is an element.
     XMLNode* RootElement() const;
 
-    bool HasError() const { return m_hasError; }
+    bool HasError() const { return !m_errorText.IsEmpty(); }
     const String& GetErrorText() const { return m_errorText; }
-    void ClearError();
+    void ClearError() { m_errorText.Empty(); }
 
 private:
     class Parser;
 
-    bool m_hasError = false;
     String m_errorText;
 };
 

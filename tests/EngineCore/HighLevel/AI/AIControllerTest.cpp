@@ -144,7 +144,7 @@ TEST_F(AIControllerTest, SkipsWhatItDoesNotKnow) {
     EXPECT_THAT(log.Take(), testing::Contains(testing::Pair(3, "Cannot load Resource 'Gone'")));
     controller.Reinit();
     EXPECT_EQ(GetNumber(controller, "Player", "nSize"), 3);
-    EXPECT_EQ(GetNumber(controller, "Player", "nSpeed"), 0);
+    EXPECT_EQ(GetNumber(controller, "Player", "nSpeed"), 5);
 }
 
 }  // namespace Corvane::EngineCore

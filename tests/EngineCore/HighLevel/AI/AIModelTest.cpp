@@ -81,14 +81,11 @@ TEST_F(AIModelTest, ItsLuaNameFollowsTheLastSlash) {
         const char* name;
         const char* luaName;
         const char* space;
-    } cases[] = {{"Player", "Player", nullptr}, {"AI/Player", "Player", "AI"}, {"A/B/C", "C", "A/B"}};
+    } cases[] = {{"Player", "Player", ""}, {"AI/Player", "Player", "AI"}, {"A/B/C", "C", "A/B"}};
     for (const auto& c : cases) {
         const Ref<AIModel> model = CreateModel(c.name, {}, {});
         EXPECT_EQ(model->GetLuaName(), c.luaName);
-        ASSERT_EQ(model->GetNamespaces().GetCount(), c.space ? 1u : 0u);
-        if (c.space) {
-            EXPECT_EQ(model->GetNamespaces()[0], c.space);
-        }
+        EXPECT_EQ(model->GetNamespace(), c.space);
     }
 }
 

@@ -1,10 +1,14 @@
 #include "EngineCore/HighLevel/AI/AIStack.h"
 
+#include <gmock/gmock.h>
+
 #include <algorithm>
 
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/ScriptAPI/AINativeAPI.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
+#include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "tests/Support/AITest.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/SamplePlugin.h"
@@ -112,6 +116,13 @@ TEST_F(AIStackTest, PackagesHoldWhatTheModelsName) {
     registerModel("Second", "thing.setX ( thing.kText )");
     m_stack.RunCommand("trace ( thing.getX ) trace ( thing.setX ) trace ( thing.kText )");
     EXPECT_EQ(TakeTrace(), "function function text");
+
+    // Models in a folder of that name lie beside its functions, also when scripts guard their globals.
+    m_stack.RunCommand("setmetatable ( _G, { __newindex = error } )");
+    EXPECT_TRUE(m_stack.RegisterAIModel(CreateModel("thing/Curve", {}, {})));
+    EXPECT_TRUE(m_stack.RegisterAIModel(CreateModel("other/Curve", {}, {})));
+    m_stack.RunCommand("trace ( thing.getX ) trace ( thing.Curve ) trace ( other.Curve )");
+    EXPECT_EQ(TakeTrace(), "function table table");
 }
 
 TEST_F(AIStackTest, RunsScriptsThatLua50HasCompiled) {
@@ -161,16 +172,14 @@ TEST_F(AIStackTest, TheGameGoesOnAfterAFailingScript) {
         // Memory, in one block and in many.
         "local s = 'x' while true do s = s .. s end",
         "local t = { } while true do t = { t, t, t, t, t, t, t, t, t, t, t, t, t, t, t, t } end",
-        // An object that fails when it is collected.
-        "getmetatable ( newproxy ( true ) ).__gc = error collectgarbage ( )",
+        // Its finalizer would run in the midst of any function that makes a text.
+        "getmetatable ( newproxy ( true ) ).__gc = error",
     };
     for (const char* command : commands) {
         EXPECT_FALSE(m_stack.RunCommand(command)) << command;
         EXPECT_TRUE(m_stack.RunCommand("trace ( 'alive' )")) << command;
         EXPECT_EQ(TakeTrace(), "alive") << command;
     }
-    EXPECT_TRUE(m_stack.RunCommand("getmetatable ( newproxy ( true ) ).__gc = error"));
-    m_stack.CallGC(true);
     EXPECT_TRUE(m_stack.RunCommand(""));
     EXPECT_FALSE(m_stack.RunCommand("return return"));
 }
@@ -189,6 +198,46 @@ TEST_F(AIStackTest, FailingScriptsSayOnceWhatIsWrong) {
     EXPECT_NE(lines[0].second.find("M.onInit (line 2): attempt to perform arithmetic on a nil value"),
               std::string::npos)
         << lines[0].second;
+
+    const auto getLastWarning = [&] {
+        const auto warnings = log.Take();
+        return warnings.empty() ? "" : warnings.back().second;
+    };
+    m_stack.RunCommand("error ( { } )");
+    EXPECT_THAT(getLastWarning(), testing::HasSubstr("a table value"));
+    model->AddFunction("jump", "", "return return");
+    m_stack.RunScript(model->GetFunctions().Get("jump")->script, model);
+    EXPECT_THAT(getLastWarning(), testing::ContainsRegex("M_Function_jump.*: unexpected symbol"));
+
+    // A script that never says the same again neither fills the log nor hides what others say.
+    m_stack.RunCommand("n = 0");
+    for (int i = 0; i < 200; ++i) m_stack.RunCommand("n = n + 1 error ( n )");
+    const auto noise = log.Take();
+    EXPECT_LT(noise.size(), 200u);
+    EXPECT_THAT(noise.back().second, testing::HasSubstr("left out"));
+    m_stack.RunCommand("local x = nil + 1");
+    EXPECT_THAT(getLastWarning(), testing::HasSubstr("attempt to perform arithmetic"));
+}
+
+TEST_F(AIStackTest, ScriptsMayUseUpTheMemory) {
+    m_stack.RegisterScriptAPIPackage(&AIScriptAPI_String);
+    std::vector<size_t> sizes;
+    m_act = [&] { sizes.push_back(Memory::GetAllocSize()); };
+    EXPECT_TRUE(m_stack.RunCommand(
+        "local long, names, fill = string.rep ( 'xy', 1e7 ), { }, { } "
+        "for i = 1, 60000 do names [ i ] = string.char ( i / 256, i % 256, 0 ) end "
+        "for i = 18001, 60000 do names [ i ] = nil end collectgarbage ( ) "
+        "local count, size = 0, 1e7 "
+        "local function add ( ) fill [ count + 1 ] = string.rep ( 'x', size - count ) end "
+        "while size > 2000 do "
+        "if pcall ( add ) then count = count + 1 else collectgarbage ( ) size = size / 2 end end "
+        // What the engine has made doesn't stay there when Lua has no room for it.
+        "act ( ) trace ( tostring ( pcall ( string.reverse, long ) ) ) act ( ) "
+        // Lua has a table of all texts, and with few of them in use a collection wants a smaller one.
+        "for i = 1, 5000 do names [ i ] = nil end collectgarbage ( )"));
+    EXPECT_EQ(TakeTrace(), "false");
+    ASSERT_EQ(sizes.size(), 2u);
+    EXPECT_LT(sizes[1], sizes[0] + 1000000);
 }
 
 TEST_F(AIStackTest, ThisIsTheModelWhoseScriptRuns) {

@@ -45,12 +45,12 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
 
 TEST_F(ScriptHintsTest, TellsOnceOfCallsThatDoNothing) {
     const std::vector<std::string> lines = {
-        "?\"] (Line 12): dynamics.setMass ( hObject, nMass ) did nothing: argument 1 lacks what it "
-        "needs",
-        "?\"] (Line 13): object.setVisible ( hObject, bVisible ) did nothing: argument 1 is nil or "
-        "gone",
-        "?\"] (Line 16): sound.play ( hObject, nSoundIndex, nVolume, bLoop, nPriority ) did nothing: the "
-        "object has no sound of that number",
+        "[Handler] M.run (line 12): dynamics.setMass ( hObject, nMass ) did nothing: argument 1 lacks what "
+        "it needs",
+        "[Handler] M.run (line 13): object.setVisible ( hObject, bVisible ) did nothing: argument 1 is nil "
+        "or gone",
+        "[Handler] M.run (line 16): sound.play ( hObject, nSoundIndex, nVolume, bLoop, nPriority ) did "
+        "nothing: the object has no sound of that number",
     };
     // Whoever asks for a result learns it from that.
     EXPECT_EQ(Run("local hSelf = this.getObject ( )\n"

@@ -101,8 +101,7 @@ constexpr ScriptFunction kFunctions[] = {
      [](ScriptCall& call) {
          for (uint32_t i = call.GetArgumentCount(); i > 0; --i) call.PushValue(call.GetValue(i));
      }},
-    {"isPlugin", "bYes", "", [](const ScriptCall& call) { return call.IsNative(); }, NativeIdentifier{77},
-     "Tells who calls"},
+    {"getAnswer", "nAnswer", "", [] { return 7; }, NativeIdentifier{77}, "Has an identifier of its own"},
 };
 constexpr ScriptConstant kConstants[] = {{"kFirst", 0}, {"kHidden", 5, kInternal}, {"kSecond", 1}};
 constexpr PublicConstants kPublicConstants(kConstants);
@@ -204,12 +203,12 @@ TEST_F(ScriptPackageTest, TablesSayWhoGetsWhat) {
     EXPECT_EQ(Evaluate("test.describeOld('x')"), "x 0 0;");
     const VRNX::AIEngineAPI& natives = *plugin.GetEngineAPI();
     EXPECT_FALSE(natives.GetCallback(VRNX::GetFunctionIdentifier("test", "describeOld")));
-    EXPECT_FALSE(natives.GetCallback(VRNX::GetFunctionIdentifier("test", "isPlugin")));
-    VRNX::AIVariable isPlugin;
+    EXPECT_FALSE(natives.GetCallback(VRNX::GetFunctionIdentifier("test", "getAnswer")));
+    VRNX::AIVariable answer;
     ASSERT_TRUE(natives.GetCallback(77));
-    EXPECT_EQ(natives.GetCallback(77)(0, nullptr, &isPlugin), 1);
-    EXPECT_TRUE(isPlugin.boolean);
-    EXPECT_EQ(Evaluate("test.isPlugin()"), "false;");
+    EXPECT_EQ(natives.GetCallback(77)(0, nullptr, &answer), 1);
+    EXPECT_EQ(answer.number, 7);
+    EXPECT_EQ(Evaluate("test.getAnswer()"), "7;");
 }
 
 TEST_F(ScriptPackageTest, ScriptsTakeMoreResultsThanLuaExpects) {

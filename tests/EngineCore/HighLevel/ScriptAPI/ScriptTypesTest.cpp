@@ -14,11 +14,6 @@ String GetResourceName(const NamedResource<AIModel, Resource::kAIModel>& model) 
     return model.resource ? model.resource->GetName() : "none";
 }
 
-AIModel* chosenModel = nullptr;
-void ChooseModel(AIModel* model) {
-    chosenModel = model;
-}
-
 void SendToAll(Game& game, const char* event, MoreArguments arguments) {
     MessageManager& messages = *game.GetMessageManager();
     messages.PushMessageArgument(event);
@@ -28,7 +23,6 @@ void SendToAll(Game& game, const char* event, MoreArguments arguments) {
 }
 
 constexpr ScriptFunction kFunctions[] = {
-    {"chooseModel", "bOK", "sName", SetByName<ChooseModel, Resource::kAIModel>},
     {"sendToAll", "", "sEvent, ...", Call<SendToAll>},
     {"getResourceName", "sName", "sName", Call<GetResourceName>},
     {"getGameName", "sName", "", Call<&Game::GetName>},
@@ -52,22 +46,6 @@ TEST_F(ScriptTypesTest, FunctionsKnowWhoCalls) {
     m_game->GetAIStack()->RunCommand(
         "trace ( test.getResourceName ( 'npc/Guard' ) ) trace ( test.getModelName ( ) )");
     EXPECT_EQ(TakeTrace(), "npc/Guard ");
-}
-
-TEST_F(ScriptTypesTest, SetsWhatScriptsName) {
-    const Ref<AIModel> model = CreateModel("npc/Guard", {}, {});
-    m_game->GetAIStack()->RegisterScriptAPIPackage(&package);
-    const struct {
-        const char* name;
-        const char* result;
-        const AIModel* chosen;
-    } cases[] = {{"npc/Guard", "true", model}, {"missing", "false", model}, {"", "true", nullptr}};
-    for (const auto& c : cases) {
-        m_game->GetAIStack()->RunCommand(
-            (std::string("trace ( tostring ( test.chooseModel ( '") + c.name + "' ) ) )").c_str());
-        EXPECT_EQ(TakeTrace(), c.result) << c.name;
-        EXPECT_EQ(chosenModel, c.chosen) << c.name;
-    }
 }
 
 TEST_F(ScriptTypesTest, MessagesTakeWhatTheyCanCarry) {
