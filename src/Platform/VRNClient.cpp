@@ -10,6 +10,7 @@
 #include "EngineCore/LowLevel/Input/INPDevice.h"
 #include "EngineCore/LowLevel/Movie/MOVPlayer.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
+#include "EngineCore/LowLevel/Video/DVProcessor.h"
 #include "EngineCore/LowLevel/Video/VIDDevice.h"
 #include "Platform/EngineScope.h"
 #include "Platform/PlayerWindow.h"
@@ -77,6 +78,7 @@ bool VRNClient_Init(const char* dataPath) {
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, SNDDevice::Create);
     Kernel::SetDeviceCreator(Kernel::kMoviePlayer, MOVPlayer::Create);
     Kernel::SetDeviceCreator(Kernel::kVideoDevice, VIDDevice::Create);
+    Kernel::SetDeviceCreator(Kernel::kCameraZoneTracker, DVProcessor::Create);
     auto client = std::make_unique<ClientEngine>();
     if (client->Init(error ? dataPath : folder.c_str())) s_client = client.release();
     return s_client != nullptr;

@@ -1,3 +1,6 @@
+#include <SDL.h>
+#include <gmock/gmock.h>
+
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -13,7 +16,10 @@
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Graphics/GFXMovie.h"
 #include "EngineCore/LowLevel/Graphics/GFXTexture.h"
+#include "EngineCore/LowLevel/Sound/SNDDevice.h"
+#include "EngineCore/LowLevel/Video/VIDDevice.h"
 #include "Platform/VRNClient.h"
+#include "tests/Support/FakeCamera.h"
 #include "tests/Support/GLTest.h"
 #include "tests/Support/MovieFiles.h"
 #include "tests/Support/TemporaryFolder.h"
@@ -26,6 +32,11 @@ using namespace EngineCore;
 namespace {
 
 using Testing::WebServer;
+
+/// What the player has asked its user.
+std::vector<std::string> s_questions;
+/// What the user answers.
+int s_button = 0;
 
 std::string ReadFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
@@ -185,4 +196,37 @@ TEST_F(WebGameTest, PlaysAMovieWhileItArrives) {
     EXPECT_GT(movie->GetPlaybackCursor(), 2.9f);
 }
 
+TEST_F(WebGameTest, AsksBeforeItSeesOrHearsAnybody) {
+    const Testing::FakeCamera camera(V4L2_PIX_FMT_YUYV, 16, 16);
+    const auto canSee = [] { return VIDDevice::GetInstance()->CaptureStart(); };
+    const auto canHear = [] { return SNDDevice::GetInstance()->EnableAudioCapture(true); };
+    const std::string site = m_server->GetURL("");
+    for (s_button = 0; s_button <= 1; ++s_button) {
+        s_questions.clear();
+        ASSERT_EQ(Play(), "");
+        EXPECT_EQ(canSee(), s_button);
+        EXPECT_EQ(canHear(), s_button);
+        EXPECT_THAT(s_questions, testing::ElementsAre(testing::HasSubstr("'" + site + "'")));
+    }
+
+    // Without a window nobody can be asked.
+    s_questions.clear();
+    ASSERT_EQ(Play(), "");
+    VRNClient_SetGraphicContainer(nullptr, 0, 0, 0, 0);
+    EXPECT_FALSE(canHear());
+
+    m_url = CORVANE_SAMPLE_PACK;
+    ASSERT_EQ(Play(), "");
+    EXPECT_TRUE(canSee());
+    EXPECT_TRUE(canHear());
+    EXPECT_THAT(s_questions, testing::IsEmpty());
+}
+
 }  // namespace Corvane
+
+/// The program's own definition comes before the library's.
+extern "C" [[gnu::visibility("default")]] int SDL_ShowMessageBox(const SDL_MessageBoxData* box, int* button) {
+    Corvane::s_questions.push_back(box->message);
+    *button = Corvane::s_button;
+    return 0;
+}

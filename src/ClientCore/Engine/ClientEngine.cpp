@@ -1,6 +1,9 @@
 #include "ClientCore/Engine/ClientEngine.h"
 
+#include <SDL.h>
+
 #include "ClientCore/Network/HTTP/HTTPClient.h"
+#include "EngineCore/LowLevel/Core/CapturePermission.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -66,6 +69,32 @@ void ClientEngine::RegisterHostServices() {
         RequestPack(m_applicationPackURI);
         return true;
     };
+    CapturePermission::SetQuestion([this] { return MayCapture(); });
+}
+
+bool ClientEngine::MayCapture() {
+    if (!m_game || m_game->IsInstalled()) return true;
+    const String site = HTTPClient::GetSite(m_game->GetPackDirectory());
+    if (const bool* answer = m_captureAnswers.Get(site)) return *answer;
+    auto* window = static_cast<SDL_Window*>(m_graphicContainer.window);
+    if (!window) return false;
+
+    // Whoever was hitting keys when the question came has not agreed.
+    constexpr uint32_t kForKeys =
+        SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT | SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT;
+    constexpr SDL_MessageBoxButtonData kButtons[] = {{kForKeys, 0, "No"}, {0, 1, "Yes"}};
+    const String question = MessageTable::Get(MessageTable::kCaptureQuestion, site.GetText());
+    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_INFORMATION,
+                                    window,
+                                    SDL_GetWindowTitle(window),
+                                    question.GetText(),
+                                    int(std::size(kButtons)),
+                                    kButtons,
+                                    nullptr};
+    int button = 0;
+    const bool isAllowed = SDL_ShowMessageBox(&box, &button) == 0 && button == 1;
+    m_captureAnswers.Add(site, isAllowed);
+    return isAllowed;
 }
 
 void ClientEngine::Shutdown() {
@@ -76,6 +105,7 @@ void ClientEngine::Shutdown() {
     m_network.reset();
     m_options.Save();
     m_kernel->Shutdown();
+    CapturePermission::SetQuestion(nullptr);
     m_kernel = nullptr;
     Log::SetOutputFile(nullptr);
 }

@@ -98,6 +98,8 @@ private:
     };
 
     void RegisterHostServices();
+    /// Whether the game may see and hear its user, who is asked once for each site.
+    bool MayCapture();
 
     // The way to a game.
 
@@ -162,6 +164,8 @@ private:
     EngineCore::String m_applicationConfigURI;
     EngineCore::Ref<EngineCore::Game> m_game;
     uint32_t m_renderingErrors = 0;
+    /// What the user has said, by site.
+    EngineCore::StringHashTable<bool> m_captureAnswers;
 };
 
 }  // namespace Corvane::ClientCore

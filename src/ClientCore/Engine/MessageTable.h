@@ -24,6 +24,7 @@ public:
         kNoPackOnServer,
         kNoWindow,
         kSimplerGraphics,
+        kCaptureQuestion,
     };
 
     /// With its "%s" replaced by what the sentence is about.

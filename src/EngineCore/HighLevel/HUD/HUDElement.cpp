@@ -5,6 +5,7 @@
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Math.h"
+#include "EngineCore/LowLevel/Video/VIDDevice.h"
 
 namespace Corvane::EngineCore {
 
@@ -34,9 +35,16 @@ HUDElement::HUDElement(HUDTree& tree, Type newType) : HUDMember(tree) {
         case kTypeCheck:
             flags |= kActive | kCanTakeFocus;
             break;
+        case kTypeCameraView:
+            m_usesCamera = VIDDevice::GetInstance() && VIDDevice::GetInstance()->CaptureToTextureAddRef();
+            break;
         default:
             break;
     }
+}
+
+HUDElement::~HUDElement() {
+    if (m_usesCamera && VIDDevice::GetInstance()) VIDDevice::GetInstance()->CaptureToTextureRelease();
 }
 
 void HUDElement::LoseFocus() {

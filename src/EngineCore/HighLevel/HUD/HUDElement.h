@@ -188,6 +188,7 @@ private:
     using HUDProperties::zOrder;
 
     HUDElement(HUDTree& tree, Type type);
+    ~HUDElement();
     /// Takes over everything that a template tells of a component of this type.
     void SetProperties(const HUDProperties& properties);
 
@@ -207,6 +208,8 @@ private:
     bool IsWithinCharacter(uint32_t position) const;
     void ListScrollBy(float rows);
 
+    /// Whether the camera runs for this component.
+    bool m_usesCamera = false;
     HUDElement* m_parent = nullptr;
     Array<HUDElement*> m_children;
     uint32_t m_editCursorPos = 0;

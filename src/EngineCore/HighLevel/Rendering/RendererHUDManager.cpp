@@ -2,6 +2,7 @@
 
 #include "EngineCore/HighLevel/Rendering/RenderMapTarget.h"
 #include "EngineCore/LowLevel/Core/Math.h"
+#include "EngineCore/LowLevel/Video/VIDDevice.h"
 
 namespace Corvane::EngineCore {
 
@@ -165,6 +166,11 @@ void RendererHUDManager::DrawContent(const Placement& placement) {
             return DrawSliderThumb(placement);
         case HUDElement::kTypeMovie:
             return DrawPicture(placement, element.movie ? element.movie->GetTexture() : nullptr);
+        case HUDElement::kTypeCameraView:
+            if (VIDDevice* device = VIDDevice::GetInstance()) {
+                if (GFXTexture* texture = device->CaptureGetTexture()) DrawPicture(placement, texture);
+            }
+            return;
         case HUDElement::kTypeRenderMap:
             return DrawPicture(placement, element.renderMap ? element.renderMap->GetColorTexture() : nullptr);
         case HUDElement::kTypePixelMap:

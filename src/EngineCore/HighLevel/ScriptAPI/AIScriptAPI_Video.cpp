@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
-#include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
 #include "EngineCore/LowLevel/Video/VIDDevice.h"
 
 namespace Corvane::EngineCore {
@@ -21,25 +20,42 @@ template <auto kSide>
 constexpr auto SetSide =
     [](VIDDevice& device, uint32_t size) { device.wishes.*kSide = uint16_t(std::min(size, 1024u)); };
 
+String GetDeviceName(VIDDevice& device, uint8_t index) {
+    const std::vector<std::string>& names = device.GetCaps();
+    return index < names.size() ? names[index].c_str() : "";
+}
+
+bool StartCapture(VIDDevice& device, const String& name) {
+    return device.CaptureToPixelMapStart(Resource::GetFactory()->Get<GFXPixelMap>(Resource::kPixelMap, name));
+}
+
+uint16_t GetWidth(VIDDevice& device) {
+    uint16_t width, height;
+    device.CaptureGetImageSize(width, height);
+    return width;
+}
+
+uint16_t GetHeight(VIDDevice& device) {
+    uint16_t width, height;
+    device.CaptureGetImageSize(width, height);
+    return height;
+}
+
 constexpr ScriptFunction kFunctions[] = {
-    {"getCaptureDeviceCount", "nCount", "", [] { return 0; }},
-    {"getCaptureDeviceNameAt", "sName", "nIndex", [](uint8_t) { return ""; }},
-    {"setActiveCaptureDevice", "", "nIndex",
-     [](VIDDevice& device, uint8_t index) { device.wishes.device = index; }},
-    {"startCaptureToPixelMap", "bOK", "sPixelMapName",
-     [](const String& name) {
-         const auto map = Resource::GetFactory()->Get<GFXPixelMap>(Resource::kPixelMap, name);
-         return map && VIDDevice::StartCapture(map);
-     }},
-    {"stopCapture", "", "", [] {}},
-    {"getCaptureWidth", "nWidth", "", [] { return 0; }},
-    {"getCaptureHeight", "nHeight", "", [] { return 0; }},
-    {"getCaptureHorizontalFlip", "bFlip", "", [](const VIDDevice& device) { return device.isMirrored; }},
+    {"getCaptureDeviceCount", "nCount", "",
+     [](VIDDevice& device) { return uint32_t(device.GetCaps().size()); }},
+    {"getCaptureDeviceNameAt", "sName", "nIndex", Call<GetDeviceName>},
+    {"setActiveCaptureDevice", "", "nIndex", Call<&VIDDevice::CaptureSetDesiredDevice>},
+    {"startCaptureToPixelMap", "bOK", "sPixelMapName", Call<StartCapture>},
+    {"stopCapture", "", "", Call<&VIDDevice::CaptureToPixelMapStop>},
+    {"getCaptureWidth", "nWidth", "", Call<GetWidth>},
+    {"getCaptureHeight", "nHeight", "", Call<GetHeight>},
+    {"getCaptureHorizontalFlip", "bFlip", "", Call<&VIDDevice::CaptureGetHorizontalFlip>},
     {"setCaptureWidth", "", "nWidth", SetSide<&VIDDevice::Wishes::width>},
     {"setCaptureHeight", "", "nHeight", SetSide<&VIDDevice::Wishes::height>},
     {"setCaptureRate", "", "nRate",
      [](VIDDevice& device, uint32_t rate) { device.wishes.rate = uint8_t(std::clamp(rate, 1u, 60u)); }},
-    {"setCaptureHorizontalFlip", "", "bFlip", [](VIDDevice& device, bool flip) { device.isMirrored = flip; }},
+    {"setCaptureHorizontalFlip", "", "bFlip", Call<&VIDDevice::CaptureSetHorizontalFlip>},
 };
 
 }  // namespace

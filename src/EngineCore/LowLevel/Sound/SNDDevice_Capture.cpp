@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "EngineCore/LowLevel/Core/CapturePermission.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
@@ -9,6 +10,7 @@ namespace Corvane::EngineCore {
 bool SNDDevice::EnableAudioCapture(bool enable) {
     if (!m_isOpen) return false;
     if (enable) {
+        if (!CapturePermission::Get()) return false;
         m_isCaptureWanted = true;
         OpenCapture();
         return m_isCaptureWanted = m_capture.IsOpen();

@@ -1,8 +1,11 @@
 #include "EngineCore/HighLevel/Rendering/RendererHUDManager.h"
 
+#include <chrono>
 #include <functional>
 
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+#include "EngineCore/LowLevel/Video/VIDDevice.h"
+#include "tests/Support/FakeCamera.h"
 #include "tests/Support/RenderingTest.h"
 
 namespace Corvane::EngineCore {
@@ -287,6 +290,31 @@ TEST_F(RendererHUDManagerTest, DrawsIntoRenderMaps) {
     picture = Draw();
     EXPECT_EQ(At(picture, 0.25f, 0.4f), 0x000000FFu);
     EXPECT_EQ(At(picture, 0.75f, 0.4f), 0xFFFFFFFFu);
+}
+
+/// The camera films for as long as there is a component that shows it.
+TEST_F(RendererHUDManagerTest, ShowsWhatTheCameraSees) {
+    constexpr uint16_t kSide = 16;
+    Testing::FakeCamera camera(V4L2_PIX_FMT_BGR24, kSide, kSide);
+    std::string picture;
+    for (int i = 0; i < kSide * kSide; ++i)
+        picture += i % kSide < kSide / 2 ? std::string("\xFF\0\0", 3) : std::string("\0\0\xFF", 3);
+    camera.Show(picture);
+
+    VIDDevice device;
+    HUDElement* view = AddElement(Type::kTypeCameraView, {0, 0}, {1, 1});
+    view->foregroundColor = GFXColor(0x808080FF);
+    HUDElement* other = m_tree->CreateElement(Type::kTypeCameraView);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    // As in a mirror.
+    while (At(Draw(), -0.25f, 0) != 0xFF0000FF && std::chrono::steady_clock::now() < end) continue;
+    EXPECT_EQ(At(Draw(), -0.25f, 0), 0xFF0000FF);
+    EXPECT_EQ(At(Draw(), 0.25f, 0), 0x0000FFFFu);
+
+    m_tree->DestroyElement(view);
+    EXPECT_TRUE(camera.IsFilming());
+    m_tree->DestroyElement(other);
+    EXPECT_FALSE(camera.IsFilming());
 }
 
 }  // namespace Corvane::EngineCore

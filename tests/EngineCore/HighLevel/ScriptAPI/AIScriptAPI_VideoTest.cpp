@@ -1,4 +1,5 @@
 #include "EngineCore/LowLevel/Video/VIDDevice.h"
+#include "tests/Support/FakeCamera.h"
 #include "tests/Support/ScriptTest.h"
 
 namespace Corvane::EngineCore {
@@ -34,6 +35,22 @@ TEST_P(VideoTest, HasNoCameraButKeepsWhatIsWished) {
     EXPECT_EQ(device.wishes.device, 2);
     device.Reset();
     EXPECT_EQ(device.wishes.rate, 15);
+}
+
+TEST_P(VideoTest, TellsOfTheCamera) {
+    Testing::FakeCamera camera(V4L2_PIX_FMT_YUYV, 64, 32);
+    Expect({
+        {"video.getCaptureDeviceCount ( ), video.getCaptureDeviceNameAt ( 0 )", "1, 'Test camera'"},
+        {"video.getCaptureDeviceNameAt ( 1 )", "''"},
+    });
+    ASSERT_TRUE(device.CaptureToTextureAddRef());
+    Expect({
+        {"video.getCaptureWidth ( ), video.getCaptureHeight ( )", "64, 32"},
+        {"video.setActiveCaptureDevice ( 1 )", ""},
+        {"video.stopCapture ( )", ""},
+    });
+    EXPECT_EQ(device.wishes.device, 0);
+    EXPECT_TRUE(camera.IsFilming());
 }
 
 }  // namespace
