@@ -42,10 +42,14 @@ struct Location {
     float latitude;
     float longitude;
     float altitude;
+    /// -1 while unknown.
     float heading;
 };
+/// Whether the system has a service that knows where the device is.
+bool IsLocationSupported();
+/// The service asks the user before it tells anything.
 bool EnableLocationTracking(bool enabled);
-/// False when there is nothing to read.
+/// The newest one. False while there is none.
 bool GetLocation(Location& location);
 
 /// A full-screen movie that the system plays over the game.

@@ -181,16 +181,9 @@ void SilenceSoundDriver() {
     if (setHandler) reinterpret_cast<int (*)(decltype(&IgnoreSoundError))>(setHandler)(IgnoreSoundError);
 }
 
-// A desktop turns its screen itself, tells no other player of a game's music, gives no location and plays no
-// movie over a game.
+// A desktop turns its screen itself, tells no other player of a game's music, and plays no movie over a game.
 void SetScreenOrientation(uint32_t) {}
 void NotifyMusicPlaying(bool) {}
-bool EnableLocationTracking(bool) {
-    return false;
-}
-bool GetLocation(Location&) {
-    return false;
-}
 bool StartOverlayMovie(const std::string&) {
     return false;
 }

@@ -177,11 +177,11 @@ constexpr ScriptFunction kFunctions[] = {
     {"getUnixTimestampString", "sUnixTimestamp", "",
      [] { return String(std::to_string(SystemUtils::GetTimestamp()).c_str()); }},
 
-    {"areLocationUpdatesSupported", "bYes", "", [] { return GetLocation().IsLocationSupported(); }},
+    {"areLocationUpdatesSupported", "bYes", "", [] { return GetLocation().IsSupported(); }},
     {"areLocationUpdatesEnabled", "bYes", "", [] { return GetLocation().IsLocationEnabled(); }},
     {"enableLocationUpdates", "bOK", "bEnable", Call<EnableLocation>},
     {"getLastKnownLocation", "nLatitude, nLongitude, nAltitude", "", Call<GetLastLocation>},
-    {"areHeadingUpdatesSupported", "bYes", "", [] { return GetLocation().IsHeadingSupported(); }},
+    {"areHeadingUpdatesSupported", "bYes", "", [] { return GetLocation().IsSupported(); }},
     {"areHeadingUpdatesEnabled", "bYes", "", [] { return GetLocation().IsHeadingEnabled(); }},
     {"enableHeadingUpdates", "bOK", "bEnable", Call<EnableHeading>},
     {"getLastKnownHeading", "nHeading", "", GetHeading<&LocationManager::GetHeading>},

@@ -4,6 +4,11 @@
 
 namespace Corvane::EngineCore {
 
+bool LocationManager::IsSupported() {
+    if (!m_isSupported) m_isSupported = Host::IsLocationSupported();
+    return *m_isSupported;
+}
+
 bool LocationManager::Enable(bool& wanted, bool other, bool enabled) {
     if (wanted == enabled) return wanted;
     // One tracking serves both.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "EngineCore/LowLevel/Core/Memory.h"
 
 namespace Corvane::EngineCore {
@@ -7,8 +9,8 @@ namespace Corvane::EngineCore {
 /// Where the device is, while somebody wants to know.
 class LocationManager : public Allocated<Memory::kGeneral> {
 public:
-    bool IsLocationSupported() const { return true; }
-    bool IsHeadingSupported() const { return true; }
+    /// One service knows both.
+    bool IsSupported();
     bool IsLocationEnabled() const { return m_locationEnabled; }
     bool IsHeadingEnabled() const { return m_headingEnabled; }
     bool EnableLocation(bool enabled) { return Enable(m_locationEnabled, m_headingEnabled, enabled); }
@@ -27,6 +29,8 @@ public:
 private:
     static bool Enable(bool& wanted, bool other, bool enabled);
 
+    /// Asked once.
+    std::optional<bool> m_isSupported;
     bool m_locationEnabled = false;
     bool m_headingEnabled = false;
     float m_latitude = 0;
