@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "EngineCore/HighLevel/HUD/HUDMember.h"
@@ -111,6 +112,11 @@ public:
     uint16_t editTextMaxLength = 1024;
     uint32_t EditGetCursorPos() const { return m_editCursorPos; }
     void EditSetCursorPos(uint32_t cursor);
+    /// What is selected is marked in the text; nothing while the start is not before the end.
+    uint32_t EditGetSelectionStart() const { return m_editSelectionStart; }
+    uint32_t EditGetSelectionEnd() const { return m_editSelectionEnd; }
+    void EditSetSelectionStart(uint32_t start) { m_editSelectionStart = std::min(start, text.GetLength()); }
+    void EditSetSelectionEnd(uint32_t end) { m_editSelectionEnd = std::min(end, text.GetLength()); }
     void EditIncreaseCursorPos();
     void EditDecreaseCursorPos();
     /// The cursor moves behind it. Nothing happens when the text is full.
@@ -213,6 +219,8 @@ private:
     HUDElement* m_parent = nullptr;
     Array<HUDElement*> m_children;
     uint32_t m_editCursorPos = 0;
+    uint32_t m_editSelectionStart = 0;
+    uint32_t m_editSelectionEnd = 0;
     Array<ListItem> m_listItems;
     Array<ListColumn> m_listColumns;
     float m_listVScrollTarget = 0;

@@ -216,11 +216,11 @@ void HUDTree::Release(HUDElement* element) {
             CallAction(element->HasState(HUDElement::kChecked) ? element->typeAction1 : element->typeAction2);
             break;
         case HUDElement::kTypeList: {
-            // A finger that has moved over the list selects nothing.
-            constexpr float kLongestTap = 0.02f;
-            const Vector2 way = m_input.cursorPosition - m_input.clickPosition;
+            // A finger that has scrolled the list selects nothing. None lies quite still.
+            constexpr float kLongestTap = 1 / 3.f;
+            const float rows = GetDraggedDistance(*element) * float(element->GetListItems().GetCount());
             if (m_capturedSubElement == kListItems && element->HasState(HUDElement::kFingerScrolling) &&
-                way.Length() < kLongestTap)
+                std::abs(rows) < kLongestTap)
                 ToggleListItem(*element);
             break;
         }

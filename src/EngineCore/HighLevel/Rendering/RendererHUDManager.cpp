@@ -227,6 +227,7 @@ void RendererHUDManager::DrawTextWithShadow(const Placement& placement, const GF
         shadow.color = shadowColor;
         // It goes where the cursor takes the text, but the cursor itself has none.
         shadow.cursorColor = GFXColor(0u);
+        shadow.selectionEnd = 0;
         m_device.Draw2DText(shadow);
     }
     if (*text.text || text.cursor != GFX2DText::kNoCursor) m_device.Draw2DText(text);
@@ -236,15 +237,19 @@ void RendererHUDManager::DrawEdit(const Placement& placement) {
     const HUDElement& element = placement.element;
     GFX2DText text = GetText(placement);
     uint32_t cursor = element.EditGetCursorPos();
+    uint32_t selectionStart = element.EditGetSelectionStart(), selectionEnd = element.EditGetSelectionEnd();
     String stars;
     if (element.HasState(HUDElement::kSecure)) {
         // One for each character.
+        const uint32_t length = element.GetText().GetLength();
         const auto count = [&](uint32_t bytes) {
-            return uint32_t(std::count_if(text.text, text.text + bytes,
+            return uint32_t(std::count_if(text.text, text.text + std::min(bytes, length),
                                           [&](char c) { return !text.style.utf8 || (c & 0xC0) != 0x80; }));
         };
-        for (uint32_t left = count(element.GetText().GetLength()); left > 0; --left) stars += '*';
+        for (uint32_t left = count(length); left > 0; --left) stars += '*';
         cursor = count(cursor);
+        selectionStart = count(selectionStart);
+        selectionEnd = count(selectionEnd);
         text.text = stars.GetText();
     }
     if (element.GetTree().GetFocusedElement() == &element) {
@@ -253,6 +258,8 @@ void RendererHUDManager::DrawEdit(const Placement& placement) {
         text.cursor = uint16_t(cursor);
         text.cursorColor = GFXColor((text.color.value & 0xFFFFFF00) | (isLit ? 0xFF : 0));
     }
+    text.selectionStart = uint16_t(selectionStart);
+    text.selectionEnd = uint16_t(selectionEnd);
     DrawTextWithShadow(placement, text);
 }
 

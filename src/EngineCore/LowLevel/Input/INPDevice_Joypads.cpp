@@ -73,7 +73,11 @@ Vector2 INPDevice::GetJoypadStickAxis(uint8_t joypad, uint8_t stick) const {
         return SDL_GameControllerGetAxis(m_joypads[joypad].gamepad, SDL_GameControllerAxis(axis));
     };
     const int first = stick == 0 ? SDL_CONTROLLER_AXIS_LEFTX : SDL_CONTROLLER_AXIS_RIGHTX;
-    return {float(getAxis(first)) / 32768, float(-getAxis(first + 1)) / 32768};
+    const Vector2 axes = Vector2(float(getAxis(first)), float(-getAxis(first + 1))) * (1 / 32768.f);
+    // No stick comes back to its middle exactly. Behind that, it begins gently.
+    constexpr float kDeadZone = 0.2f;
+    const float length = axes.Length();
+    return length > kDeadZone ? axes * ((length - kDeadZone) / (length * (1 - kDeadZone))) : Vector2();
 }
 
 bool INPDevice::IsJoypadButtonDown(uint8_t joypad, uint8_t button) const {

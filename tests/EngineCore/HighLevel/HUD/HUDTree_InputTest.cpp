@@ -336,6 +336,11 @@ TEST_F(HUDTree_InputTest, ListsSelectAndScroll) {
     EXPECT_EQ(PressAt(0, 0.3f), "");
     EXPECT_EQ(ReleaseAt(0, 0.3f), "a.1");
     EXPECT_EQ(list->ListGetSelectedItemAt(1), 2);
+    // No finger lies quite still, and sideways it scrolls nothing.
+    PressAt(-0.3f, 0.32f);
+    MoveTo(0.3f, 0.3f);
+    EXPECT_EQ(ReleaseAt(0.3f, 0.3f), "a.1");
+    EXPECT_EQ(list->ListGetSelectedItemAt(1), -1);
 
     // Even when its way is nothing to the list.
     for (int i = 0; i < 990; ++i) list->ListAddItem("item");
@@ -486,8 +491,8 @@ TEST_F(HUDTree_InputTest, ModelsHearOfGamepads) {
                                points + " onJoypadIRMove,3" + points);
 
     second.SetButton(true, SDL_CONTROLLER_BUTTON_X);
-    second.Move(SDL_CONTROLLER_AXIS_LEFTX, 16384);
-    EXPECT_EQ(runFrames(), "onJoypadButtonDown,1,3 onJoypadStickMove,1,0,0.5,0");
+    second.Move(SDL_CONTROLLER_AXIS_LEFTX, SDL_JOYSTICK_AXIS_MIN);
+    EXPECT_EQ(runFrames(), "onJoypadButtonDown,1,3 onJoypadStickMove,1,0,-1,0");
     second.PullOut();
     EXPECT_EQ(runFrames(), "onJoypadButtonUp,1,3 onJoypadStickMove,1,0,0,0");
 
@@ -495,13 +500,13 @@ TEST_F(HUDTree_InputTest, ModelsHearOfGamepads) {
     m_tree.ForwardInputEvent(HUDTree::kOnJoypadStickMove, 1, HUDTree::kCurrentUser, "Model");
     m_tree.ForwardInputEvent(HUDTree::kOnJoypadButtonDown, 12, HUDTree::kCurrentUser, "Model");
     m_tree.ForwardInputEvent(HUDTree::kOnJoypadButtonUp, 0, HUDTree::kCurrentUser, "Model");
-    first.Move(SDL_CONTROLLER_AXIS_LEFTY, 16384);
-    first.Move(SDL_CONTROLLER_AXIS_RIGHTY, 16384);
+    first.Move(SDL_CONTROLLER_AXIS_LEFTY, SDL_JOYSTICK_AXIS_MIN);
+    first.Move(SDL_CONTROLLER_AXIS_RIGHTY, SDL_JOYSTICK_AXIS_MIN);
     for (const SDL_GameControllerButton button : {SDL_CONTROLLER_BUTTON_A, SDL_CONTROLLER_BUTTON_START}) {
         first.SetButton(true, button);
         first.SetButton(false, button);
     }
-    EXPECT_EQ(runFrames(), "onJoypadButtonDown,0,12 onJoypadStickMove,0,1,0,-0.5 onJoypadButtonUp,0,0");
+    EXPECT_EQ(runFrames(), "onJoypadButtonDown,0,12 onJoypadStickMove,0,1,0,1 onJoypadButtonUp,0,0");
 }
 
 TEST_F(HUDTree_InputTest, ATouchMovesAnObject) {

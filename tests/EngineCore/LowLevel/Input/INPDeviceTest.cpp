@@ -339,6 +339,10 @@ TEST_F(INPDeviceGamepadTest, TheyKeepTheirPlaces) {
     second.Move(SDL_CONTROLLER_AXIS_RIGHTY, -32768);
     EXPECT_EQ(describe(), "5+ 5+ 0 0 0 ");
     EXPECT_EQ(m_device.GetJoypadStickAxis(1, 1), Vector2(0, 1));
+    // Nobody touches a stick that is nearly in its middle.
+    second.Move(SDL_CONTROLLER_AXIS_LEFTX, 5000);
+    second.Move(SDL_CONTROLLER_AXIS_LEFTY, -4000);
+    EXPECT_EQ(m_device.GetJoypadStickAxis(1, 0), Vector2());
 
     // What is pulled out lets go, and the others stay where they are.
     first.PullOut();

@@ -59,6 +59,9 @@ struct GFX2DText {
     /// The byte before which the cursor stands.
     uint16_t cursor = kNoCursor;
     GFXColor cursorColor{0xFFFFFFFF};
+    /// The bytes between them are marked.
+    uint16_t selectionStart = 0;
+    uint16_t selectionEnd = 0;
     /// What is cut away, as a share of the box's height.
     float cropTop = 0;
     float cropBottom = 0;

@@ -12,6 +12,13 @@ namespace {
 
 using Vertex = GFX2DCanvas::Vertex;
 
+/// Places between the glyphs of a text, or of a line.
+struct Marks {
+    uint32_t cursor;
+    uint32_t selectionStart;
+    uint32_t selectionEnd;
+};
+
 /// Draws the lines of one text. All lengths are in pixels, but for the font's, which are in glyph heights.
 class TextPainter {
 public:
@@ -40,31 +47,38 @@ public:
     float GetBoxWidth() const {
         return (m_max.x - m_min.x) / m_canvas.GetStretch() * Math::InvIfNotNull(m_max.y - m_min.y);
     }
-    void Draw(Array<uint16_t>& glyphs, std::span<const GFXFont::TextLine> lines, uint32_t cursor) {
+    void Draw(Array<uint16_t>& glyphs, std::span<const GFXFont::TextLine> lines, const Marks& marks) {
         const float pitch = m_height * (1 + m_text.style.lineSpacing);
         const float textHeight = m_height + pitch * float(lines.size() - 1);
         float bottom = m_max.y - m_height;
         if (m_text.alignmentV == GFX2DText::kCenter) bottom -= (m_max.y - m_min.y - textHeight) / 2;
         for (uint32_t i = 0; i < lines.size(); ++i, bottom -= pitch) {
             const GFXFont::TextLine& line = lines[i];
-            const bool hasCursor = m_text.cursor != GFX2DText::kNoCursor && cursor >= line.first &&
-                                   (i + 1 == lines.size() || cursor < lines[i + 1].first);
+            const bool hasCursor = m_text.cursor != GFX2DText::kNoCursor && marks.cursor >= line.first &&
+                                   (i + 1 == lines.size() || marks.cursor < lines[i + 1].first);
             // Accents may stand out at the top.
             const bool isVisible = bottom < m_canvas.GetSize().y && bottom + m_height * 1.5f > 0;
             if (!isVisible && m_turn.IsNone()) continue;
-            const uint32_t place = hasCursor ? std::min(cursor - line.first, line.count) : line.count + 1;
-            DrawLine(glyphs.GetData() + line.first, line, bottom, place);
+            const auto getPlace = [&](uint32_t place) {
+                return std::min(place - std::min(place, line.first), line.count);
+            };
+            DrawLine(glyphs.GetData() + line.first, line, bottom,
+                     {hasCursor ? getPlace(marks.cursor) : line.count + 1, getPlace(marks.selectionStart),
+                      getPlace(marks.selectionEnd)});
         }
     }
 
 private:
-    void DrawLine(uint16_t* glyphs, const GFXFont::TextLine& line, float bottom, uint32_t cursor) {
+    void DrawLine(uint16_t* glyphs, const GFXFont::TextLine& line, float bottom, Marks marks) {
         const GFXFont::TextStyle& style = m_text.style;
         m_font.ConvertGlyphListToCursive(glyphs, line.count);
-        if (style.rightToLeft && m_font.ConvertGlyphListToRTL(glyphs, line.count) && cursor <= line.count)
-            cursor = line.count - cursor;
+        if (style.rightToLeft && m_font.ConvertGlyphListToRTL(glyphs, line.count)) {
+            if (marks.cursor <= line.count) marks.cursor = line.count - marks.cursor;
+            marks.selectionStart = line.count - marks.selectionStart;
+            marks.selectionEnd = line.count - marks.selectionEnd;
+        }
 
-        float x = m_min.x, wordSpacing = 0, letterSpacing = style.letterSpacing * m_unit, cursorX = 0;
+        float x = m_min.x, wordSpacing = 0, letterSpacing = style.letterSpacing * m_unit;
         float room = m_max.x - m_min.x - m_font.ComputeGlyphListWidth(glyphs, line.count, style) * m_unit;
         // A line that just fits has less between its letters than it would like to.
         if (room < 0 && line.count > 1) {
@@ -79,14 +93,22 @@ private:
         }
 
         const float y = m_isAligned ? std::floor(bottom + 0.5f) : bottom;
-        for (uint32_t i = 0; i < line.count; ++i) {
-            if (i == cursor) cursorX = x;
+        float cursorX = 0, selectionStartX = 0, selectionEndX = 0;
+        for (uint32_t i = 0;; ++i) {
+            if (i == marks.cursor) cursorX = x;
+            if (i == marks.selectionStart) selectionStartX = x;
+            if (i == marks.selectionEnd) selectionEndX = x;
+            if (i == line.count) break;
             DrawGlyph(glyphs[i], {x, y});
             const float advance = style.fixedWidth ? 1 : m_font.GetGlyphAdvance(glyphs[i]);
             x += advance * m_unit + letterSpacing;
             if (glyphs[i] == ' ') x += wordSpacing;
         }
-        if (cursor <= line.count) DrawCursor(cursor < line.count ? cursorX : x, y);
+        // In the colour of the text, which shows through.
+        const GFXColor selectionColor = m_text.color * GFXColor(1, 1, 1, 1 / 3.f);
+        if (selectionStartX != selectionEndX) DrawBar(selectionStartX, selectionEndX, y, selectionColor);
+        cursorX = std::floor(cursorX + 0.5f);
+        if (marks.cursor <= line.count) DrawBar(cursorX, cursorX + 1, y, m_text.cursorColor);
     }
 
     void DrawGlyph(uint16_t glyph, Vector2 pen) {
@@ -120,15 +142,14 @@ private:
         corner[3] = {m_turn({min.x, max.y}), m_color, {textureMin.x, textureMax.y}};
     }
 
-    void DrawCursor(float x, float y) {
+    void DrawBar(float left, float right, float bottom, GFXColor color) {
         m_canvas.SetLook({});
         m_texture = nullptr;
-        const uint32_t color = GFX2DCanvas::PackColor(m_text.cursorColor);
-        x = std::floor(x + 0.5f);
+        const float top = bottom + m_height;
         Vertex* corner = m_canvas.AddQuad();
         for (const Vector2& point :
-             {Vector2(x, y), Vector2(x + 1, y), Vector2(x + 1, y + m_height), Vector2(x, y + m_height)}) {
-            *corner++ = {m_turn(point), color, {0, 0}};
+             {Vector2(left, bottom), Vector2(right, bottom), Vector2(right, top), Vector2(left, top)}) {
+            *corner++ = {m_turn(point), GFX2DCanvas::PackColor(color), {0, 0}};
         }
     }
 
@@ -179,8 +200,14 @@ bool GFXDevice::Draw2DText(const GFX2DText& text) {
     if (!font || !font->IsDrawable()) return false;
 
     TextPainter painter(m_canvas, *font, text);
-    uint32_t cursor = text.cursor;
-    font->ConvertTextToGlyphList(text.text, text.style.utf8, m_textGlyphs, cursor);
+    const auto convert = [&](uint32_t place) {
+        font->ConvertTextToGlyphList(text.text, text.style.utf8, m_textGlyphs, place);
+        return place;
+    };
+    const bool hasSelection = text.selectionStart < text.selectionEnd;
+    const uint32_t selectionStart = hasSelection ? convert(text.selectionStart) : 0;
+    const uint32_t selectionEnd = hasSelection ? convert(text.selectionEnd) : 0;
+    const uint32_t cursor = convert(text.cursor);
     const auto breakLines = [&](bool clip) {
         return font->ComputeGlyphListBreaks(m_textGlyphs, text.style, painter.GetBoxWidth(), clip,
                                             m_textLines);
@@ -193,7 +220,8 @@ bool GFXDevice::Draw2DText(const GFX2DText& text) {
         breakLines(false);
         while (end < m_textLines.GetCount() && m_textLines[end].first <= cursor) ++end;
     }
-    painter.Draw(m_textGlyphs, {m_textLines.begin() + (end - room), room}, cursor);
+    painter.Draw(m_textGlyphs, {m_textLines.begin() + (end - room), room},
+                 {cursor, selectionStart, selectionEnd});
     return true;
 }
 

@@ -25,10 +25,9 @@ protected:
         }
         const Ref<GFXTexture> texture = GFXTexture::CreateTemporary();
         EXPECT_TRUE(texture->CreateColor32(kSide, kSide, GFXTexture::kStatic, texels.data()));
-        GFXFont* created;
-        GFXFont::Create(&created);
+        Ref<GFXFont> created = GFXFont::Create();
         created->StaticFontSetTexture(texture);
-        return Ref<GFXFont>::Adopt(created);
+        return created;
     }
     /// Draws a text in that font in a box of 6 by 4 glyphs, and reads the glyphs that can be seen.
     Lines Draw(GFX2DText text) {
@@ -149,6 +148,35 @@ TEST_F(GFXDevice_TextTest, TheCursorIsALine) {
                     << row.text << " " << row.cursor << " " << x << " " << y;
             }
         }
+    }
+}
+
+TEST_F(GFXDevice_TextTest, SelectedGlyphsAreMarked) {
+    const struct {
+        const char* text;
+        uint16_t start, end;
+        bool rightToLeft;
+        Lines marked;
+    } rows[] = {
+        {"abcd", 1, 3, false, {" xx   ", "      ", "      ", "      "}},
+        {"abcd", 3, 1, false, {"      ", "      ", "      ", "      "}},
+        {"ab\ncd", 1, 99, false, {" x    ", "xx    ", "      ", "      "}},
+        {"abcd", 0, 1, true, {"   x  ", "      ", "      ", "      "}},
+    };
+    for (const auto& row : rows) {
+        GFX2DText text = {.text = row.text,
+                          .style = {.rightToLeft = row.rightToLeft},
+                          .alignmentH = GFX2DText::kLeft,
+                          .alignmentV = GFX2DText::kTop};
+        const Lines plain = Draw(text);
+        text.selectionStart = row.start;
+        text.selectionEnd = row.end;
+        Lines marked = Draw(text);
+        for (size_t i = 0; i < kRows * kColumns; ++i) {
+            char& glyph = marked[i / kColumns][i % kColumns];
+            glyph = glyph == plain[i / kColumns][i % kColumns] ? ' ' : 'x';
+        }
+        EXPECT_EQ(marked, row.marked) << row.text << row.start;
     }
 }
 
