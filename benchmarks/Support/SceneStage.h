@@ -71,19 +71,17 @@ public:
     }
     template <typename Generate>
     static Ref<GFXMesh> CreateMesh(Generate generate) {
-        GFXMesh* mesh;
-        GFXMesh::Create(&mesh);
+        Ref<GFXMesh> mesh = GFXMesh::Create();
         generate(mesh->CreateSubset());
         mesh->ComputeBoundingVolumes();
-        return Ref<GFXMesh>::Adopt(mesh);
+        return mesh;
     }
     static Ref<GFXMaterial> CreateMaterial() {
-        GFXMaterial* material;
-        GFXMaterial::Create(&material);
+        Ref<GFXMaterial> material = GFXMaterial::Create();
         for (const auto option : {GFXMaterial::kDynLightingReceiver, GFXMaterial::kDynLightingShadowCaster,
                                   GFXMaterial::kDynLightingShadowReceiver})
             material->SetOption(option, true);
-        return Ref<GFXMaterial>::Adopt(material);
+        return material;
     }
 
     /// The driver may draw with many threads, which all count when the benchmark measures the process.

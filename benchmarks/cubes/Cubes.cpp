@@ -28,21 +28,19 @@ namespace {
 constexpr int kWidth = 320, kHeight = 480;
 
 Ref<GFXMesh> CreateCube(float edge) {
-    GFXMesh* mesh;
-    GFXMesh::Create(&mesh);
+    Ref<GFXMesh> mesh = GFXMesh::Create();
     GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {edge, edge, edge}, {});
     mesh->Optimize();
     mesh->ComputeBoundingVolumes();
-    return Ref<GFXMesh>::Adopt(mesh);
+    return mesh;
 }
 
 Ref<GFXMaterial> CreateMaterial() {
-    GFXMaterial* material;
-    GFXMaterial::Create(&material);
+    Ref<GFXMaterial> material = GFXMaterial::Create();
     material->SetOption(GFXMaterial::kDynLightingReceiver, true);
     // It is drawn twice as bright.
     material->ambient = material->diffuse = GFXColor(0.4f, 0.25f, 0.1f, 1);
-    return Ref<GFXMaterial>::Adopt(material);
+    return material;
 }
 
 Object* AddObject(Scene& scene, Object::Type type) {

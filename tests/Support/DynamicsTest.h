@@ -31,10 +31,7 @@ protected:
                                                             const Vector3& scale = {1, 1, 1}) {
         using namespace EngineCore;
         const Ref<Object> object = Make(Object::kTypeShape | Object::kTypeCollider, 0);
-        const auto mesh = Ref<GFXMesh>::Adopt([] {
-            GFXMesh* created;
-            return GFXMesh::Create(&created) ? created : nullptr;
-        }());
+        const Ref<GFXMesh> mesh = GFXMesh::Create();
         GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), size, {});
         mesh->ComputeBoundingVolumes();
         object->GetShapeAttributes()->SetMeshInstance(std::make_unique<GFXMeshInstance>());

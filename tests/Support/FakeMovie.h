@@ -10,7 +10,7 @@ namespace Corvane::Testing {
 /// A movie with one picture. It notes what is done with it.
 class FakeMovie : public EngineCore::Allocated<EngineCore::Memory::kGeneral>, public EngineCore::GFXMovie {
 public:
-    static void Create(FakeMovie** out) { *out = new FakeMovie; }
+    static EngineCore::Ref<FakeMovie> Create() { return TakeNew(new FakeMovie, "movie"); }
 
     bool Load() override { return true; }
     EngineCore::GFXTexture* GetTexture() override {

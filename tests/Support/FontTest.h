@@ -15,9 +15,7 @@ protected:
 
     void SetUp() override {
         TextureTest::SetUp();
-        EngineCore::GFXFont* created;
-        ASSERT_TRUE(EngineCore::GFXFont::Create(&created, EngineCore::GFXFont::kDynamic));
-        font = EngineCore::Ref<EngineCore::GFXFont>::Adopt(created);
+        font = EngineCore::GFXFont::Create(EngineCore::GFXFont::kDynamic);
         ASSERT_TRUE(font->DynamicFontImportData(kFontFile)) << kFontFile << " is missing: run scripts/setup";
     }
     void TearDown() override {

@@ -13,9 +13,7 @@ class Boxes {
 public:
     explicit Boxes(EngineCore::Scene& scene) : m_scene(scene) {
         using namespace EngineCore;
-        GFXMesh* mesh;
-        GFXMesh::Create(&mesh);
-        m_mesh = Ref<GFXMesh>::Adopt(mesh);
+        const Ref<GFXMesh> mesh = m_mesh = GFXMesh::Create();
         GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {1, 1, 1}, {});
         mesh->ComputeBoundingVolumes();
     }
@@ -30,13 +28,12 @@ public:
     EngineCore::Object* Add(const EngineCore::Vector3& center, const EngineCore::Vector3& size,
                             EngineCore::GFXColor color) {
         using namespace EngineCore;
-        GFXMaterial* material;
-        GFXMaterial::Create(&material);
+        const Ref<GFXMaterial> material = GFXMaterial::Create();
         material->emissive = color;
         material->ambient = GFXColor(0x000000FF);
         auto instance = std::make_unique<GFXMeshInstance>();
         instance->SetMesh(m_mesh);
-        instance->SetMaterial(0, Ref<GFXMaterial>::Adopt(material));
+        instance->SetMaterial(0, material);
         Object* object = m_scene.CreateObject(Object::kTypeShape);
         object->SetStatus(Object::kStatusVisible, true);
         object->GetShapeAttributes()->SetMeshInstance(std::move(instance));

@@ -56,11 +56,10 @@ protected:
 
     static EngineCore::Ref<EngineCore::GFXMaterial> CreateMaterial(EngineCore::GFXColor emissive) {
         using namespace EngineCore;
-        GFXMaterial* material;
-        GFXMaterial::Create(&material);
+        Ref<GFXMaterial> material = GFXMaterial::Create();
         material->emissive = emissive;
         material->ambient = GFXColor(0x000000FF);
-        return Ref<GFXMaterial>::Adopt(material);
+        return material;
     }
     static EngineCore::Ref<EngineCore::GFXMesh> CreateBox(const EngineCore::Vector3& size) {
         return CreateMesh([&](EngineCore::GFXMeshSubset* subset) {
@@ -75,20 +74,18 @@ protected:
     template <typename Generate>
     static EngineCore::Ref<EngineCore::GFXMesh> CreateMesh(Generate generate) {
         using namespace EngineCore;
-        GFXMesh* mesh;
-        GFXMesh::Create(&mesh);
+        Ref<GFXMesh> mesh = GFXMesh::Create();
         generate(mesh->CreateSubset());
         mesh->Optimize();
         mesh->ComputeBoundingVolumes();
-        return Ref<GFXMesh>::Adopt(mesh);
+        return mesh;
     }
     /// From the package fonts-dejavu-core.
     static EngineCore::Ref<EngineCore::GFXFont> CreateFont() {
         using namespace EngineCore;
-        GFXFont* font;
-        GFXFont::Create(&font, GFXFont::kDynamic);
+        Ref<GFXFont> font = GFXFont::Create(GFXFont::kDynamic);
         EXPECT_TRUE(font->DynamicFontImportData("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"));
-        return Ref<GFXFont>::Adopt(font);
+        return font;
     }
     EngineCore::Object* AddVisible(uint32_t types, const EngineCore::Vector3& place) {
         EngineCore::Object* object = Add(types, place);

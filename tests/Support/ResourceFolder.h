@@ -14,11 +14,7 @@ protected:
 
     template <typename T>
     void SetCreator(EngineCore::Resource::Type type) {
-        factory.SetCreator(type, []() -> EngineCore::Resource* {
-            T* resource = nullptr;
-            T::Create(&resource);
-            return resource;
-        });
+        factory.SetCreator<T>(type);
     }
     static std::string GetPath(EngineCore::Resource::Type type, const char* name) {
         return EngineCore::ResourceFactory::GetFilePath(type, name).GetText();

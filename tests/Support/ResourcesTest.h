@@ -49,11 +49,7 @@ private:
 
     template <typename T>
     void SetCreator(EngineCore::Resource::Type type) {
-        m_resources.SetCreator(type, []() -> EngineCore::Resource* {
-            T* resource = nullptr;
-            T::Create(&resource);
-            return resource;
-        });
+        m_resources.SetCreator<T>(type);
     }
     template <int... kKinds>
     void RegisterKinds(std::integer_sequence<int, kKinds...>) {

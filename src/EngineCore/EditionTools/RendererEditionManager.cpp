@@ -91,9 +91,8 @@ void RendererEditionManager::CreateInternalResources() {
     using Generator = GFXMeshGenerator;
     constexpr Vector3 kOrigin, kZ = {0, 0, 1}, kCube = {1, 1, 1};
     for (Ref<GFXMesh>& mesh : m_meshes) {
-        GFXMesh* created;
-        if (!GFXMesh::Create(&created)) return;
-        mesh = Ref<GFXMesh>::Adopt(created);
+        mesh = GFXMesh::Create();
+        if (!mesh) return;
     }
     const auto add = [this](Mesh mesh) { return m_meshes[mesh]->CreateSubset(); };
     Generator::GenerateBox(add(kBoxMesh), kCube, kOrigin);
@@ -118,9 +117,8 @@ void RendererEditionManager::CreateInternalResources() {
     constexpr uint32_t kColors[] = {0x800000FF, 0x008000FF, 0x000080FF, 0x808000FF, 0x008080FF,
                                     0x804000FF, 0x800080FF, 0x808080FF, 0x404040FF};
     for (uint32_t i = 0; i < kMaterialCount; ++i) {
-        GFXMaterial* material;
-        if (!GFXMaterial::Create(&material)) return;
-        m_materials[i] = Ref<GFXMaterial>::Adopt(material);
+        GFXMaterial* const material = m_materials[i] = GFXMaterial::Create();
+        if (!material) return;
         material->emissive = material->ambient = material->diffuse = material->specular = kOpaqueBlack;
         if (i < 2 * std::size(kColors))
             (i % 2 ? material->emissive : material->diffuse) = GFXColor(kColors[i / 2]);

@@ -41,36 +41,29 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-template <typename T>
-Resource* CreateResource() {
-    T* resource = nullptr;
-    T::Create(&resource);
-    return resource;
-}
-
 void RegisterResourceKinds(ResourceFactory& factory) {
-    factory.SetCreator(Resource::kScript, CreateResource<Script>);
-    factory.SetCreator(Resource::kAIModel, CreateResource<AIModel>);
-    factory.SetCreator(Resource::kAnimClip, CreateResource<AnimClip>);
-    factory.SetCreator(Resource::kAnimBank, CreateResource<AnimBank>);
-    factory.SetCreator(Resource::kSkeleton, CreateResource<GFXSkeleton>);
-    factory.SetCreator(Resource::kTexture, CreateResource<GFXTexture>);
-    factory.SetCreator(Resource::kMesh, CreateResource<GFXMesh>);
-    factory.SetCreator(Resource::kMaterial, CreateResource<GFXMaterial>);
-    factory.SetCreator(Resource::kFont, CreateResource<GFXFont>);
-    factory.SetCreator(Resource::kTextureClip, CreateResource<GFXTextureClip>);
-    factory.SetCreator(Resource::kTextureCube, CreateResource<GFXTextureCube>);
-    factory.SetCreator(Resource::kRenderMap, CreateResource<GFXRenderMap>);
-    factory.SetCreator(Resource::kPixelMap, CreateResource<GFXPixelMap>);
-    factory.SetCreator(Resource::kParticleSystem, CreateResource<GFXParticleSystem>);
-    factory.SetCreator(Resource::kPolygonTrail, CreateResource<GFXPolygonTrail>);
-    factory.SetCreator(Resource::kSound, CreateResource<SNDSound>);
-    factory.SetCreator(Resource::kMusic, CreateResource<SNDMusic>);
-    factory.SetCreator(Resource::kMovie, CreateResource<MOVMovie>);
-    factory.SetCreator(Resource::kSoundBank, CreateResource<SoundBank>);
-    factory.SetCreator(Resource::kHUDTemplate, CreateResource<HUDTemplate>);
-    factory.SetCreator(Resource::kCursor, CreateResource<HUDCursor>);
-    factory.SetCreator(Resource::kHeightMap, CreateResource<TerrainHeightMap>);
+    factory.SetCreator<Script>(Resource::kScript);
+    factory.SetCreator<AIModel>(Resource::kAIModel);
+    factory.SetCreator<AnimClip>(Resource::kAnimClip);
+    factory.SetCreator<AnimBank>(Resource::kAnimBank);
+    factory.SetCreator<GFXSkeleton>(Resource::kSkeleton);
+    factory.SetCreator<GFXTexture>(Resource::kTexture);
+    factory.SetCreator<GFXMesh>(Resource::kMesh);
+    factory.SetCreator<GFXMaterial>(Resource::kMaterial);
+    factory.SetCreator<GFXFont>(Resource::kFont);
+    factory.SetCreator<GFXTextureClip>(Resource::kTextureClip);
+    factory.SetCreator<GFXTextureCube>(Resource::kTextureCube);
+    factory.SetCreator<GFXRenderMap>(Resource::kRenderMap);
+    factory.SetCreator<GFXPixelMap>(Resource::kPixelMap);
+    factory.SetCreator<GFXParticleSystem>(Resource::kParticleSystem);
+    factory.SetCreator<GFXPolygonTrail>(Resource::kPolygonTrail);
+    factory.SetCreator<SNDSound>(Resource::kSound);
+    factory.SetCreator<SNDMusic>(Resource::kMusic);
+    factory.SetCreator<MOVMovie>(Resource::kMovie);
+    factory.SetCreator<SoundBank>(Resource::kSoundBank);
+    factory.SetCreator<HUDTemplate>(Resource::kHUDTemplate);
+    factory.SetCreator<HUDCursor>(Resource::kCursor);
+    factory.SetCreator<TerrainHeightMap>(Resource::kHeightMap);
 }
 
 }  // namespace

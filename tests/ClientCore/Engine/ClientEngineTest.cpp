@@ -475,8 +475,7 @@ TEST_F(ClientEngineTest, PlaysOnInAnotherContext) {
     m_client->RunOneFrame();
     const Testing::Picture picture = ReadPixels();
     EXPECT_FALSE(IsColor(picture, picture.At(0, 0)));
-    GFXRenderMap* map;
-    GFXRenderMap::Create(&map);
+    const Ref<GFXRenderMap> map = GFXRenderMap::Create();
     EXPECT_TRUE(map->AdjustSizeToDesiredSize());
 
     m_client->SetGraphicContainer({});
@@ -497,7 +496,6 @@ TEST_F(ClientEngineTest, PlaysOnInAnotherContext) {
     EXPECT_TRUE(IsSame(ReadPixels(), picture));
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
     for (const GLuint buffer : buffers) EXPECT_TRUE(glIsBuffer(buffer));
-    map->Release();
     for (const GLuint buffer : frameBuffers) EXPECT_TRUE(glIsFramebuffer(buffer));
 
     m_client.reset();

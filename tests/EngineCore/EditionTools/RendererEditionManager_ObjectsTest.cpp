@@ -23,9 +23,7 @@ struct Kind {
 };
 
 void SetUpEmitter(Object& object, GFXParticleSystem::EmitterType type, float first, float second) {
-    GFXParticleSystem* system;
-    GFXParticleSystem::Create(&system);
-    const auto hold = Ref<GFXParticleSystem>::Adopt(system);
+    const Ref<GFXParticleSystem> system = GFXParticleSystem::Create();
     system->emitterType = type;
     system->emitterParameters[0] = first;
     system->emitterParameters[1] = second;

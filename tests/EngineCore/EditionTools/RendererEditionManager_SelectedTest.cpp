@@ -97,9 +97,7 @@ TEST_F(RendererEditionManagerSelectedTest, ShowsHowFarSoundsAreHeard) {
 
 TEST_F(RendererEditionManagerSelectedTest, ShowsSkeletons) {
     ChooseFont();
-    GFXSkeleton* skeleton;
-    GFXSkeleton::Create(&skeleton);
-    const auto hold = Ref<GFXSkeleton>::Adopt(skeleton);
+    const Ref<GFXSkeleton> skeleton = GFXSkeleton::Create();
     GFXSkeleton::Joint joint;
     joint.name = "Foot";
     skeleton->AddJoint(joint);

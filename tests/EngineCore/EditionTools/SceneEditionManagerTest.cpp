@@ -43,9 +43,7 @@ protected:
         return axes;
     }
     static void MakeBox(Object* object) {
-        GFXMesh* mesh;
-        GFXMesh::Create(&mesh);
-        const auto hold = Ref<GFXMesh>::Adopt(mesh);
+        const Ref<GFXMesh> mesh = GFXMesh::Create();
         GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {1, 1, 1}, {});
         auto instance = std::make_unique<GFXMeshInstance>();
         instance->SetMesh(mesh);

@@ -15,12 +15,10 @@ using Manager = SceneEditionManager;
 class SceneEditionManagerFacesTest : public Testing::EditionTest {
 protected:
     SceneEditionManagerFacesTest() {
-        GFXMesh* mesh;
-        GFXMesh::Create(&mesh);
+        const Ref<GFXMesh> mesh = m_mesh = GFXMesh::Create();
         GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {1, 1, 1}, {-2, 0, 0});
         GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {1, 1, 1}, {2, 0, 0});
         mesh->ComputeBoundingVolumes();
-        m_mesh = Ref<GFXMesh>::Adopt(mesh);
         m_shape = m_boxes.Add({}, {1, 1, 1}, GFXColor(0xFFFFFFFF));
         m_shape->GetShapeAttributes()->GetMeshInstance()->SetMesh(mesh);
         m_shape->Update(true);
@@ -106,10 +104,9 @@ TEST_F(SceneEditionManagerFacesTest, TakesAMeshApart) {
     EXPECT_EQ(rest, nullptr);
 
     // The parts bend as the whole does. The mouse may go elsewhere meanwhile.
-    GFXSkeleton* skeleton;
-    GFXSkeleton::Create(&skeleton);
+    const Ref<GFXSkeleton> skeleton = GFXSkeleton::Create();
     m_mesh->GetSubset(1)->AddInfluencingJoint(7);
-    m_mesh->SetSkeleton(Ref<GFXSkeleton>::Adopt(skeleton));
+    m_mesh->SetSkeleton(skeleton);
     PointAt({-2, 0, 0});
     ASSERT_TRUE(m_edition.ExplodeMeshFromSelection(&rest, &selection, "Rest", "Selection"));
     EXPECT_EQ(GetCorners(selection, 0), Take(corners, {5, 7, 11}));
@@ -123,12 +120,11 @@ TEST_F(SceneEditionManagerFacesTest, TakesAMeshApart) {
     rest->Release();
 
     // The shape has another mesh since, with fewer faces.
-    GFXMesh* square;
-    GFXMesh::Create(&square);
+    const Ref<GFXMesh> square = GFXMesh::Create();
     for (int i = 0; i < 2; ++i)
         GFXMeshGenerator::GeneratePlane(square->CreateSubset(), {2, 0, 0}, {1, 0, 0}, {0, 1, 0}, 1, 1, 1);
     square->ComputeBoundingVolumes();
-    m_shape->GetShapeAttributes()->GetMeshInstance()->SetMesh(Ref<GFXMesh>::Adopt(square));
+    m_shape->GetShapeAttributes()->GetMeshInstance()->SetMesh(square);
     m_shape->Update(true);
     EXPECT_FALSE(m_edition.ExplodeMeshFromSelection(&rest, &selection, "Rest2", "Selection2"));
     m_edition.picked.object = m_shape;

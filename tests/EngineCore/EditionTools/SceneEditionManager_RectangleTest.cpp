@@ -51,11 +51,10 @@ TEST_F(SceneEditionManagerRectangleTest, SelectsObjectsByTheirMiddleOrTheirPlace
     Object* inside = AddBox({});
     // A mesh can lie beside its object's place.
     Object* beside = AddBox({5, 0, 0});
-    GFXMesh* mesh;
-    GFXMesh::Create(&mesh);
+    const Ref<GFXMesh> mesh = GFXMesh::Create();
     GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {1, 1, 1}, {-5, 0, 0});
     mesh->ComputeBoundingVolumes();
-    beside->GetShapeAttributes()->GetMeshInstance()->SetMesh(Ref<GFXMesh>::Adopt(mesh));
+    beside->GetShapeAttributes()->GetMeshInstance()->SetMesh(mesh);
     beside->Update(true);
     AddBox({2, 0, 0}, {3, 3, 3});
     AddBox({0, 0, 20});

@@ -19,8 +19,7 @@ String GetName(uint32_t joint) {
 }
 
 Ref<GFXSkeleton> MakeSkeleton() {
-    GFXSkeleton* skeleton;
-    GFXSkeleton::Create(&skeleton);
+    Ref<GFXSkeleton> skeleton = GFXSkeleton::Create();
     GFXSkeleton::Joint joint;
     for (uint32_t i = 0; i < kJointCount; ++i) {
         joint.name = GetName(i);
@@ -28,13 +27,12 @@ Ref<GFXSkeleton> MakeSkeleton() {
         joint.translation = {0, 1, 0};
         skeleton->AddJoint(joint);
     }
-    return Ref<GFXSkeleton>::Adopt(skeleton);
+    return skeleton;
 }
 
 /// All joints turn and move for two seconds, with a key at every `step`th frame or, for 0, here and there.
 Ref<AnimClip> MakeClip(uint32_t step, float angle) {
-    AnimClip* clip;
-    AnimClip::Create(&clip);
+    Ref<AnimClip> clip = AnimClip::Create();
     for (uint32_t i = 0; i < kJointCount; ++i) {
         for (uint32_t frame = 0, k = 0; frame <= 120; frame += step ? step : 1 + (i + k * k) % 7, ++k) {
             Quaternion turn;
@@ -43,7 +41,7 @@ Ref<AnimClip> MakeClip(uint32_t step, float angle) {
             clip->AddKey(GetName(i), AnimChannel::kTranslation, frame, Vector3(0, 1, float(frame) / 100));
         }
     }
-    return Ref<AnimClip>::Adopt(clip);
+    return clip;
 }
 
 }  // namespace
@@ -51,13 +49,9 @@ Ref<AnimClip> MakeClip(uint32_t step, float angle) {
 /// A crowd of characters, each in the middle of a change from one clip to another.
 void PoseSkeletons(benchmark::State& state) {
     ObjectFactory objects;
-    GFXMesh* mesh;
-    GFXMesh::Create(&mesh);
-    const auto holdMesh = Ref<GFXMesh>::Adopt(mesh);
+    const Ref<GFXMesh> mesh = GFXMesh::Create();
     mesh->SetSkeleton(MakeSkeleton());
-    AnimBank* bank;
-    AnimBank::Create(&bank);
-    const auto holdBank = Ref<AnimBank>::Adopt(bank);
+    const Ref<AnimBank> bank = AnimBank::Create();
     bank->SetClip(0, MakeClip(uint32_t(state.range(0)), 0.5f));
     bank->SetClip(1, MakeClip(uint32_t(state.range(0)), 1));
     std::vector<Ref<Object>> crowd;

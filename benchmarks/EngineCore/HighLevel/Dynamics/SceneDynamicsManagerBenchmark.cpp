@@ -33,10 +33,9 @@ Vector3 GetPlace(int box, int state) {
 }
 
 Ref<GFXMesh> MakeBox(const Vector3& size) {
-    GFXMesh* mesh;
-    GFXMesh::Create(&mesh);
+    Ref<GFXMesh> mesh = GFXMesh::Create();
     GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), size, {});
-    return Ref<GFXMesh>::Adopt(mesh);
+    return mesh;
 }
 
 /// The engine's world.

@@ -55,11 +55,7 @@ public:
         GetBenchmarkDevice();
         EngineEnvironment::Edit().workPath = (m_folder + "/").c_str();
         std::filesystem::create_directories(m_folder + "/Resources/Meshes");
-        m_factory.SetCreator(Resource::kMesh, []() -> Resource* {
-            GFXMesh* mesh = nullptr;
-            GFXMesh::Create(&mesh);
-            return mesh;
-        });
+        m_factory.SetCreator<GFXMesh>(Resource::kMesh);
         const auto mesh = Ref<GFXMesh>::Adopt(
             static_cast<GFXMesh*>(m_factory.CreatePersistantResource(Resource::kMesh, "Hills")));
         for (int i = 0; i < 8; ++i) FillSubset(*mesh->CreateSubset());
@@ -166,9 +162,7 @@ void UpdateCulledIB(benchmark::State& state) {
 BENCHMARK(UpdateCulledIB)->Unit(benchmark::kMicrosecond);
 
 void SearchWithARay(benchmark::State& state) {
-    GFXMesh* pointer;
-    GFXMesh::Create(&pointer);
-    const auto mesh = Ref<GFXMesh>::Adopt(pointer);
+    const Ref<GFXMesh> mesh = GFXMesh::Create();
     FillSubset(*mesh->CreateSubset());
     mesh->ComputeBoundingVolumes();
     Array<GFXMesh::Hit> hits;

@@ -17,8 +17,7 @@ namespace {
 class Fountains {
 public:
     Fountains() {
-        GFXParticleSystem* system;
-        GFXParticleSystem::Create(&system);
+        const Ref<GFXParticleSystem> system = GFXParticleSystem::Create();
         system->maxCount = 5000;
         system->initiallyAlive = 255;
         system->generationRate = 255;
@@ -31,7 +30,6 @@ public:
             m_emitters.back()->SetTransform(&m_transform);
             m_emitters.back()->SetParticleSystem(system);
         }
-        system->Release();
         for (int i = 0; i < 60; ++i) Run();
     }
     void Run() {
@@ -69,8 +67,7 @@ void UpdateParticles(benchmark::State& state) {
 BENCHMARK(UpdateParticles)->Unit(benchmark::kMillisecond)->UseRealTime()->Arg(0)->Arg(1);
 
 void UpdateIsosurface(benchmark::State& state) {
-    GFXParticleSystem* system;
-    GFXParticleSystem::Create(&system);
+    const Ref<GFXParticleSystem> system = GFXParticleSystem::Create();
     system->maxCount = uint16_t(state.range(0));
     system->initiallyAlive = 255;
     system->gravity = 32;
@@ -79,7 +76,6 @@ void UpdateIsosurface(benchmark::State& state) {
     GFXParticleSystemInstance emitter;
     emitter.SetTransform(&transform);
     emitter.SetParticleSystem(system);
-    system->Release();
     for (int i = 0; i < 60; ++i) emitter.RunOneFrame(1 / 60.f, GFXObstacles());
     GFXIsosurface surface;
     for (auto _ : state) surface.Update(emitter.GetParticles());

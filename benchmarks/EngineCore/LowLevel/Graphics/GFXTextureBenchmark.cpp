@@ -73,13 +73,11 @@ void LoadTexture(benchmark::State& state, const std::string& extension) {
     if (!GetBenchmarkDevice()) return state.SkipWithError("no GL");
     const std::string path = std::filesystem::temp_directory_path() / ("corvane-benchmark." + extension);
     MakeFile(extension).DumpToFile(path.c_str());
-    GFXTexture* texture;
-    GFXTexture::Create(&texture);
+    const Ref<GFXTexture> texture = GFXTexture::Create();
     for (auto _ : state) {
         if (!texture->CreateFromFile(path.c_str())) state.SkipWithError("not loaded");
         while (!texture->FinishLoading()) Thread::Sleep(0);
     }
-    texture->Release();
     std::filesystem::remove(path);
     state.SetItemsProcessed(state.iterations() * kSide * kSide);
 }

@@ -11,10 +11,8 @@
 
 namespace Corvane::EngineCore {
 
-bool AIModel::Create(AIModel** out) {
-    *out = new AIModel;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate AIModel");
-    return *out != nullptr;
+Ref<AIModel> AIModel::Create() {
+    return TakeNew(new AIModel, "AIModel");
 }
 
 AIModel::AIModel() : Resource(kAIModel) {

@@ -60,7 +60,7 @@ public:
         const ScriptAPIConstant* constant;
     };
 
-    static bool Create(AIModel** out);
+    static Ref<AIModel> Create();
 
     void SetName(const String& name) override;
     /// The name of the model's table in Lua.

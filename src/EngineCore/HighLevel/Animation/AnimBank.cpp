@@ -4,10 +4,8 @@
 
 namespace Corvane::EngineCore {
 
-bool AnimBank::Create(AnimBank** out) {
-    *out = new AnimBank;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate anim Bank");
-    return *out != nullptr;
+Ref<AnimBank> AnimBank::Create() {
+    return TakeNew(new AnimBank, "anim Bank");
 }
 
 }  // namespace Corvane::EngineCore

@@ -8,7 +8,7 @@ namespace Corvane::EngineCore {
 /// The clips of an object, by numbers.
 class AnimBank final : public Allocated<Memory::kAnimations>, public ResourceBank {
 public:
-    static bool Create(AnimBank** out);
+    static Ref<AnimBank> Create();
 
     /// Null when there is none.
     AnimClip* GetClip(uint32_t number) const { return static_cast<AnimClip*>(GetItem(number)); }

@@ -13,10 +13,8 @@ constexpr uint8_t kVersion = 4;
 
 }  // namespace
 
-bool AnimClip::Create(AnimClip** out) {
-    *out = new AnimClip;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate anim clip");
-    return *out != nullptr;
+Ref<AnimClip> AnimClip::Create() {
+    return TakeNew(new AnimClip, "anim clip");
 }
 
 AnimChannel* AnimClip::EditChannel(const String& name) {

@@ -10,7 +10,7 @@ namespace Corvane::EngineCore {
 /// One animation, such as a step or a jump: a channel for each joint and each object that it moves.
 class AnimClip final : public Allocated<Memory::kAnimations>, public Resource {
 public:
-    static bool Create(AnimClip** out);
+    static Ref<AnimClip> Create();
 
     /// By the CRC-32 of their names, which is also the key of a skeleton's joint.
     const IntegerHashTable<AnimChannel, Memory::kAnimations>& GetChannels() const { return m_channels; }

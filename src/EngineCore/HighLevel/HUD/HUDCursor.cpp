@@ -4,10 +4,8 @@
 
 namespace Corvane::EngineCore {
 
-bool HUDCursor::Create(HUDCursor** out) {
-    *out = new HUDCursor;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate HUDCursor");
-    return *out != nullptr;
+Ref<HUDCursor> HUDCursor::Create() {
+    return TakeNew(new HUDCursor, "HUDCursor");
 }
 
 HUDCursor::HUDCursor() : Resource(kCursor) {

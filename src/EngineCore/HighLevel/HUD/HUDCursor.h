@@ -7,7 +7,7 @@ namespace Corvane::EngineCore {
 /// A resource that games may name, but that tells nothing: the tree's cursor shapes are the window's.
 class HUDCursor final : public Allocated<Memory::kGeneral>, public Resource {
 public:
-    static bool Create(HUDCursor** out);
+    static Ref<HUDCursor> Create();
 
     /// Nothing is there to load, so that it always fails.
     bool Load() override { return false; }

@@ -171,10 +171,8 @@ void ReadMembers(File& file, Read read) {
 
 }  // namespace
 
-bool HUDTemplate::Create(HUDTemplate** out) {
-    *out = new HUDTemplate;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate hud template");
-    return *out != nullptr;
+Ref<HUDTemplate> HUDTemplate::Create() {
+    return TakeNew(new HUDTemplate, "hud template");
 }
 
 HUDTemplate::HUDTemplate() : Resource(kHUDTemplate) {

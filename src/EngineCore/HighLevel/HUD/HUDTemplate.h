@@ -46,7 +46,7 @@ public:
         String action;
     };
 
-    static bool Create(HUDTemplate** out);
+    static Ref<HUDTemplate> Create();
 
     /// Called when an instance is complete; empty for none.
     String initialAction;

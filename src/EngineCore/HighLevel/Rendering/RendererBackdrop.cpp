@@ -15,20 +15,20 @@ constexpr SkyBox::Face kFaces[SkyBox::kFaceCount] = {SkyBox::kNegativeZ, SkyBox:
 
 /// Reaches from -1 to 1.
 Ref<GFXMesh> CreateSkyMesh() {
-    GFXMesh* mesh;
-    if (GFXMesh::Create(&mesh)) GFXMeshGenerator::GenerateVRCube(mesh, {2, 2, 2});
-    return Ref<GFXMesh>::Adopt(mesh);
+    Ref<GFXMesh> mesh = GFXMesh::Create();
+    if (mesh) GFXMeshGenerator::GenerateVRCube(mesh, {2, 2, 2});
+    return mesh;
 }
 
 Ref<GFXMaterial> CreateSkyMaterial() {
-    GFXMaterial* material;
-    if (!GFXMaterial::Create(&material)) return nullptr;
+    Ref<GFXMaterial> material = GFXMaterial::Create();
+    if (!material) return nullptr;
     material->ambient = material->diffuse = GFXColor(0x000000FF);
     material->textureAddressingMode = GFXMaterial::kClampToEdge;
     material->textureFilteringMode = GFXMaterial::kBilinearWithoutMipmaps;
     material->SetOption(GFXMaterial::kUseDepthWrite, false);
     material->SetOption(GFXMaterial::kDoubleSided, true);
-    return Ref<GFXMaterial>::Adopt(material);
+    return material;
 }
 
 }  // namespace

@@ -20,18 +20,13 @@ uint32_t CountVertices(const GFXMesh& mesh) {
 
 }  // namespace
 
-RendererOcclusionManager::RendererOcclusionManager(GFXDevice& device) : m_device(device) {
-    GFXMesh* mesh;
-    if (GFXMesh::Create(&mesh)) {
-        m_box = Ref<GFXMesh>::Adopt(mesh);
-        GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {1, 1, 1}, {});
-        mesh->Optimize();
+RendererOcclusionManager::RendererOcclusionManager(GFXDevice& device)
+    : m_device(device), m_box(GFXMesh::Create()), m_material(GFXMaterial::Create()) {
+    if (m_box) {
+        GFXMeshGenerator::GenerateBox(m_box->CreateSubset(), {1, 1, 1}, {});
+        m_box->Optimize();
     }
-    GFXMaterial* material;
-    if (GFXMaterial::Create(&material)) {
-        m_material = Ref<GFXMaterial>::Adopt(material);
-        material->SetOption(GFXMaterial::kDoubleSided, true);
-    }
+    if (m_material) m_material->SetOption(GFXMaterial::kDoubleSided, true);
 }
 
 void RendererOcclusionManager::Begin(const RendererView& view) {

@@ -6,8 +6,7 @@
 namespace Corvane::EngineCore {
 
 GFXRenderMap* RendererOcean::GetMap(Ref<GFXRenderMap>& map) const {
-    GFXRenderMap* created;
-    if (!map && GFXRenderMap::Create(&created)) map = Ref<GFXRenderMap>::Adopt(created);
+    if (!map) map = GFXRenderMap::Create();
     if (!map) return nullptr;
     // Ripples hide that it is coarser than the screen.
     constexpr uint16_t kMaxSide = 512;

@@ -92,10 +92,10 @@ bool CastsShadow(const RendererShapes::Shape& shape) {
 }
 
 Ref<GFXMaterial> CreateMaterial(bool isDoubleSided) {
-    GFXMaterial* material;
-    if (!GFXMaterial::Create(&material)) return nullptr;
+    Ref<GFXMaterial> material = GFXMaterial::Create();
+    if (!material) return nullptr;
     material->SetOption(GFXMaterial::kDoubleSided, isDoubleSided);
-    return Ref<GFXMaterial>::Adopt(material);
+    return material;
 }
 
 }  // namespace

@@ -13,11 +13,11 @@ namespace Corvane::EngineCore {
 namespace {
 
 Ref<GFXMaterial> CreateMaterial(GFXColor emissive) {
-    GFXMaterial* material;
-    if (!GFXMaterial::Create(&material)) return nullptr;
+    Ref<GFXMaterial> material = GFXMaterial::Create();
+    if (!material) return nullptr;
     material->ambient = GFXColor(0x000000FF);
     material->emissive = emissive;
-    return Ref<GFXMaterial>::Adopt(material);
+    return material;
 }
 
 /// From 0 at the smaller size to 1 at the larger one.

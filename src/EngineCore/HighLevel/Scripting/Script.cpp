@@ -9,10 +9,8 @@
 
 namespace Corvane::EngineCore {
 
-bool Script::Create(Script** out) {
-    *out = new Script;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate script");
-    return *out != nullptr;
+Ref<Script> Script::Create() {
+    return TakeNew(new Script, "script");
 }
 
 Script::Script() : Resource(kScript) {

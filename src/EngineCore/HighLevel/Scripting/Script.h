@@ -9,7 +9,7 @@ namespace Corvane::EngineCore {
 /// its text.
 class Script : public Resource, public Allocated<Memory::kAI> {
 public:
-    static bool Create(Script** out);
+    static Ref<Script> Create();
 
     bool Load() override;
     bool Save() override;

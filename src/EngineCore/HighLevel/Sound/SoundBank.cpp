@@ -4,10 +4,8 @@
 
 namespace Corvane::EngineCore {
 
-bool SoundBank::Create(SoundBank** out) {
-    *out = new SoundBank;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate sound bank");
-    return *out != nullptr;
+Ref<SoundBank> SoundBank::Create() {
+    return TakeNew(new SoundBank, "sound bank");
 }
 
 }  // namespace Corvane::EngineCore

@@ -8,7 +8,7 @@ namespace Corvane::EngineCore {
 /// The sounds of an object or an interface, by numbers.
 class SoundBank final : public Allocated<Memory::kSounds>, public ResourceBank {
 public:
-    static bool Create(SoundBank** out);
+    static Ref<SoundBank> Create();
 
     /// Null when there is none.
     SNDSound* GetSound(uint32_t number) const { return static_cast<SNDSound*>(GetItem(number)); }

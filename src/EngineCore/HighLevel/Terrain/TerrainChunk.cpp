@@ -20,9 +20,8 @@ void TerrainChunk::FitBoundingBox() {
 }
 
 void TerrainChunk::SetMesh(GFXMesh* mesh) {
-    GFXMaterial* material;
-    if (!object || !GFXMaterial::Create(&material)) return;
-    const auto hold = Ref<GFXMaterial>::Adopt(material);
+    const Ref<GFXMaterial> material = object ? GFXMaterial::Create() : nullptr;
+    if (!material) return;
     material->SetOption(GFXMaterial::kDynLightingShadowCaster, true);
     material->SetOption(GFXMaterial::kDynLightingShadowReceiver, true);
     auto instance = std::make_unique<GFXMeshInstance>();

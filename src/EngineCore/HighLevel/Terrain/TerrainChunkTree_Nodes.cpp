@@ -30,9 +30,8 @@ struct TerrainChunkTree::Border {
 bool TerrainChunkTree::PrepareMeshes() {
     for (Ref<GFXMaterial>& material : m_materials) {
         if (material) continue;
-        GFXMaterial* created;
-        if (!GFXMaterial::Create(&created)) return false;
-        material = Ref<GFXMaterial>::Adopt(created);
+        material = GFXMaterial::Create();
+        if (!material) return false;
         material->SetOption(GFXMaterial::kNormalMapUseBaseMapUVs, true);
         material->SetOption(GFXMaterial::kUsePerPixelDynLighting, true);
         material->SetOption(GFXMaterial::kUseFog, true);
@@ -190,10 +189,9 @@ void TerrainChunkTree::BuildNodeMesh(uint32_t index) {
     if (!node.object || !m_indices) return;
     const uint32_t n = m_meshSize, gridCount = (n + 1) * (n + 1);
     const uint32_t columnCount = m_terrain.GetColumnCount(), rowCount = m_terrain.GetRowCount();
-    GFXMesh* created;
     const Ref<VB> vertices = VB::Create(VB::kPNT, GFXBuffer::kStatic, gridCount + 4 * (n + 1));
-    if (!vertices || !GFXMesh::Create(&created)) return;
-    const auto mesh = Ref<GFXMesh>::Adopt(created);
+    const Ref<GFXMesh> mesh = GFXMesh::Create();
+    if (!vertices || !mesh) return;
     GFXMeshSubset* subset = mesh->CreateSubset();
     if (!subset || !vertices->Lock(GFXBuffer::kWrite)) return;
 

@@ -12,10 +12,8 @@ constexpr uint8_t kVersion = 0;
 
 }  // namespace
 
-bool TerrainHeightMap::Create(TerrainHeightMap** out) {
-    *out = new TerrainHeightMap;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate height map.");
-    return *out;
+Ref<TerrainHeightMap> TerrainHeightMap::Create() {
+    return TakeNew(new TerrainHeightMap, "height map.");
 }
 
 bool TerrainHeightMap::SetSize(uint16_t width, uint16_t height) {

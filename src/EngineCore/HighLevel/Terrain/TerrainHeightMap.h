@@ -7,7 +7,7 @@ namespace Corvane::EngineCore {
 /// A picture of heights, from which the authoring tool shapes terrains.
 class TerrainHeightMap final : public Allocated<Memory::kTerrain>, public Resource {
 public:
-    static bool Create(TerrainHeightMap** out);
+    static Ref<TerrainHeightMap> Create();
 
     uint32_t GetWidth() const { return m_width; }
     uint32_t GetHeight() const { return m_height; }

@@ -22,10 +22,8 @@ GFXFont::GFXFont(FontType type) : Resource(kFont), m_fontType(type) {
     StaticFontSetCodePage(kANSI);
 }
 
-bool GFXFont::Create(GFXFont** out, FontType type) {
-    *out = new GFXFont(type);
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate font");
-    return *out != nullptr;
+Ref<GFXFont> GFXFont::Create(FontType type) {
+    return TakeNew(new GFXFont(type), "font");
 }
 
 void GFXFont::StaticFontSetGlyphWidth(uint8_t slot, float width) {

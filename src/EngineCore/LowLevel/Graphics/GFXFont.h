@@ -45,7 +45,7 @@ public:
         bool endsParagraph;
     };
 
-    static bool Create(GFXFont** out, FontType type = kStatic);
+    static Ref<GFXFont> Create(FontType type = kStatic);
 
     FontType GetFontType() const { return m_fontType; }
     /// False while its texture is loading, and for good when texture or font file are missing.

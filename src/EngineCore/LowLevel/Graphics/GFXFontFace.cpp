@@ -162,9 +162,8 @@ bool GFXFontFace::Allocate(uint32_t width, uint32_t height, uint32_t& x, uint32_
 
 bool GFXFontFace::AddTexture() {
     if (m_textures.GetCount() >= kMaxTextures) RemoveTextures();
-    GFXTexture* texture;
-    if (!GFXTexture::Create(&texture)) return false;
-    const auto added = Ref<GFXTexture>::Adopt(texture);
+    const Ref<GFXTexture> added = GFXTexture::Create();
+    if (!added) return false;
 
     Buffer texels;
     if (!texels.SetDataSize(m_textureSize * m_textureSize * 4)) return false;

@@ -248,12 +248,10 @@ GFXMeshInstance* GFXIsosurface::GetMeshInstance() {
 }
 
 bool GFXIsosurface::CreateMesh() {
-    GFXMesh* mesh;
-    GFXMaterial* material;
-    if (!GFXMesh::Create(&mesh)) return false;
-    const auto meshRef = Ref<GFXMesh>::Adopt(mesh);
-    if (!GFXMaterial::Create(&material)) return false;
-    const auto materialRef = Ref<GFXMaterial>::Adopt(material);
+    const Ref<GFXMesh> mesh = GFXMesh::Create();
+    if (!mesh) return false;
+    const Ref<GFXMaterial> material = GFXMaterial::Create();
+    if (!material) return false;
     for (GFXMaterial::Option option :
          {GFXMaterial::kDynLightingReceiver, GFXMaterial::kDynLightingShadowReceiver,
           GFXMaterial::kUsePerPixelDynLighting, GFXMaterial::kUseFog})

@@ -75,10 +75,8 @@ float GFXTextureMappingModifier::GetValue(Animation animation, double seconds) c
     return animation == kScaleU || animation == kScaleV ? 1 : 0;
 }
 
-bool GFXMaterial::Create(GFXMaterial** out) {
-    *out = new GFXMaterial;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate material");
-    return *out != nullptr;
+Ref<GFXMaterial> GFXMaterial::Create() {
+    return TakeNew(new GFXMaterial, "material");
 }
 
 void GFXMaterial::SetOption(Option option, bool value) {

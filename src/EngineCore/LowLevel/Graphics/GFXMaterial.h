@@ -78,7 +78,7 @@ public:
 
     using TextureMappingModifier = GFXTextureMappingModifier;
 
-    static bool Create(GFXMaterial** out);
+    static Ref<GFXMaterial> Create();
 
     bool HasOption(Option option) const { return m_options & option; }
     void SetOption(Option option, bool value);

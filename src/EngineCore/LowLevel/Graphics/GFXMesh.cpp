@@ -25,10 +25,8 @@ GFXMesh::GFXMesh() : Resource(kMesh) {
 
 GFXMesh::~GFXMesh() = default;
 
-bool GFXMesh::Create(GFXMesh** out) {
-    *out = new GFXMesh;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate mesh.");
-    return *out != nullptr;
+Ref<GFXMesh> GFXMesh::Create() {
+    return TakeNew(new GFXMesh, "mesh.");
 }
 
 GFXMeshSubset* GFXMesh::CreateSubset() {

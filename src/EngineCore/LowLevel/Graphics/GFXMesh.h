@@ -20,7 +20,7 @@ public:
         float squaredDistance = 0;
     };
 
-    static bool Create(GFXMesh** out);
+    static Ref<GFXMesh> Create();
 
     const Array<std::unique_ptr<GFXMeshSubset>>& GetSubsets() const { return m_subsets; }
     uint32_t GetSubsetCount() const { return m_subsets.GetCount(); }

@@ -12,10 +12,8 @@ constexpr uint8_t kUnused = 0;
 
 }  // namespace
 
-bool GFXParticleSystem::Create(GFXParticleSystem** out) {
-    *out = new GFXParticleSystem;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate particle system");
-    return *out != nullptr;
+Ref<GFXParticleSystem> GFXParticleSystem::Create() {
+    return TakeNew(new GFXParticleSystem, "particle system");
 }
 
 bool GFXParticleSystem::Load() {

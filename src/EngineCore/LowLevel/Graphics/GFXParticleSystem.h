@@ -34,7 +34,7 @@ public:
     };
     static constexpr uint32_t kKeyCount = 4;
 
-    static bool Create(GFXParticleSystem** out);
+    static Ref<GFXParticleSystem> Create();
 
     bool HasOption(Option option) const { return m_options & option; }
     void SetOption(Option option, bool value) {

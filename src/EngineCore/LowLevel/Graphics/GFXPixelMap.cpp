@@ -13,10 +13,8 @@ constexpr uint8_t kVersion = 1;
 
 }  // namespace
 
-bool GFXPixelMap::Create(GFXPixelMap** out) {
-    *out = new GFXPixelMap;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate pixel map.");
-    return *out != nullptr;
+Ref<GFXPixelMap> GFXPixelMap::Create() {
+    return TakeNew(new GFXPixelMap, "pixel map.");
 }
 
 GFXPixelMap::GFXPixelMap() : Resource(kPixelMap), m_texture(GFXTexture::CreateTemporary()) {

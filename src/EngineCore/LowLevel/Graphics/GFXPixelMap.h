@@ -46,7 +46,7 @@ public:
         Array<Pixel> pixels;
     };
 
-    static bool Create(GFXPixelMap** out);
+    static Ref<GFXPixelMap> Create();
 
     uint16_t GetWidth() const { return m_width; }
     uint16_t GetHeight() const { return m_height; }

@@ -6,10 +6,8 @@ namespace Corvane::EngineCore {
 
 static constexpr uint8_t kVersion = 1;
 
-bool GFXPolygonTrail::Create(GFXPolygonTrail** out) {
-    *out = new GFXPolygonTrail;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate polygon trail");
-    return *out != nullptr;
+Ref<GFXPolygonTrail> GFXPolygonTrail::Create() {
+    return TakeNew(new GFXPolygonTrail, "polygon trail");
 }
 
 bool GFXPolygonTrail::Load() {

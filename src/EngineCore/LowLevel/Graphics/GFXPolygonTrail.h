@@ -17,7 +17,7 @@ public:
         kAutoStart = 0x4,
     };
 
-    static bool Create(GFXPolygonTrail** out);
+    static Ref<GFXPolygonTrail> Create();
 
     bool HasOption(Option option) const { return m_options & option; }
     void SetOption(Option option, bool value) {

@@ -18,10 +18,8 @@ static_assert(kMaxSide * kMaxSide == GFXPixelMap::kMaxPixels);
 
 }  // namespace
 
-bool GFXRenderMap::Create(GFXRenderMap** out) {
-    *out = new GFXRenderMap;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate render map.");
-    return *out != nullptr;
+Ref<GFXRenderMap> GFXRenderMap::Create() {
+    return TakeNew(new GFXRenderMap, "render map.");
 }
 
 GFXRenderMap::GFXRenderMap()

@@ -7,7 +7,7 @@ namespace Corvane::EngineCore {
 /// A square texture that a camera's view or a part of the interface is drawn into.
 class GFXRenderMap final : public Allocated<Memory::kGeneral>, public Resource {
 public:
-    static bool Create(GFXRenderMap** out);
+    static Ref<GFXRenderMap> Create();
 
     uint16_t GetDesiredWidth() const { return m_desiredWidth; }
     uint16_t GetDesiredHeight() const { return m_desiredHeight; }

@@ -21,10 +21,8 @@ void LoadKey(File& file, uint8_t version, uint32_t& key, String& name) {
 
 }  // namespace
 
-bool GFXSkeleton::Create(GFXSkeleton** out) {
-    *out = new GFXSkeleton;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate skeleton");
-    return *out != nullptr;
+Ref<GFXSkeleton> GFXSkeleton::Create() {
+    return TakeNew(new GFXSkeleton, "skeleton");
 }
 
 uint32_t GFXSkeleton::GetKey(const String& jointName) {

@@ -33,7 +33,7 @@ public:
     };
     using Joints = IntegerHashTable<Joint, Memory::kMeshes>;
 
-    static bool Create(GFXSkeleton** out);
+    static Ref<GFXSkeleton> Create();
 
     /// By which files, meshes and animations know a joint.
     static uint32_t GetKey(const String& jointName);

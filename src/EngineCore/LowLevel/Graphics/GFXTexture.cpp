@@ -85,10 +85,8 @@ bool AddSmallestLevels(Format format, uint32_t width, uint32_t height, const uin
 
 }  // namespace
 
-bool GFXTexture::Create(GFXTexture** out) {
-    *out = new GFXTexture;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate texture.");
-    return *out != nullptr;
+Ref<GFXTexture> GFXTexture::Create() {
+    return TakeNew(new GFXTexture, "texture.");
 }
 
 Ref<GFXTexture> GFXTexture::CreateTemporary() {

@@ -13,7 +13,7 @@ class GFXTexture final : public Allocated<Memory::kTextures>, public Resource, p
 public:
     using Format = ImageUtils::Format;
 
-    static bool Create(GFXTexture** out);
+    static Ref<GFXTexture> Create();
     /// An empty texture without a name of its own, or null.
     static Ref<GFXTexture> CreateTemporary();
     /// Whether the device takes textures of this size. The log tells why not.

@@ -16,10 +16,8 @@ constexpr uint8_t kVersion = 2;
 
 }  // namespace
 
-bool GFXTextureClip::Create(GFXTextureClip** out) {
-    *out = new GFXTextureClip;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate texture clip.");
-    return *out != nullptr;
+Ref<GFXTextureClip> GFXTextureClip::Create() {
+    return TakeNew(new GFXTextureClip, "texture clip.");
 }
 
 bool GFXTextureClip::AddTexture(GFXTexture* texture) {

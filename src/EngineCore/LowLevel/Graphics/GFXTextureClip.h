@@ -7,7 +7,7 @@ namespace Corvane::EngineCore {
 /// A flip-book: textures that are shown one after the other, again and again.
 class GFXTextureClip final : public Allocated<Memory::kGeneral>, public Resource {
 public:
-    static bool Create(GFXTextureClip** out);
+    static Ref<GFXTextureClip> Create();
 
     const Array<Ref<GFXTexture>>& GetTextures() const { return m_textures; }
     bool AddTexture(GFXTexture* texture);

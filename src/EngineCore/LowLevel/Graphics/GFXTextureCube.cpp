@@ -10,10 +10,8 @@ constexpr uint8_t kVersion = 1;
 
 }  // namespace
 
-bool GFXTextureCube::Create(GFXTextureCube** out) {
-    *out = new GFXTextureCube;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate texture cube.");
-    return *out != nullptr;
+Ref<GFXTextureCube> GFXTextureCube::Create() {
+    return TakeNew(new GFXTextureCube, "texture cube.");
 }
 
 bool GFXTextureCube::Load() {

@@ -7,7 +7,7 @@ namespace Corvane::EngineCore {
 /// A name for a cube texture. Its file is a header without a picture, and nothing draws it.
 class GFXTextureCube final : public Allocated<Memory::kGeneral>, public Resource {
 public:
-    static bool Create(GFXTextureCube** out);
+    static Ref<GFXTextureCube> Create();
 
     bool Load() override;
     bool Save() override;

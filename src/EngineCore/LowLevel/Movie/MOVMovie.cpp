@@ -40,10 +40,8 @@ private:
 
 }  // namespace
 
-bool MOVMovie::Create(MOVMovie** out) {
-    *out = new MOVMovie;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate movie");
-    return *out != nullptr;
+Ref<MOVMovie> MOVMovie::Create() {
+    return TakeNew(new MOVMovie, "movie");
 }
 
 MOVMovie::~MOVMovie() {

@@ -12,7 +12,7 @@ namespace Corvane::EngineCore {
 /// and pauses at its end.
 class MOVMovie final : public Allocated<Memory::kGeneral>, public GFXMovie, public GFXDeviceObject {
 public:
-    static bool Create(MOVMovie** out);
+    static Ref<MOVMovie> Create();
 
     bool Load() override;
     /// A file below the work path.

@@ -51,6 +51,9 @@ public:
         return ref;
     }
 
+    /// Gives its reference to the caller.
+    T* Detach() { return std::exchange(m_object, nullptr); }
+
     T* Get() const { return m_object; }
     operator T*() const { return m_object; }
     T* operator->() const { return m_object; }

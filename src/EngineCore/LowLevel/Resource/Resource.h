@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "EngineCore/LowLevel/Core/File.h"
+#include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/String.h"
 #include "EngineCore/LowLevel/Resource/RefCounter.h"
 #include "EngineCore/LowLevel/Resource/ResourceRef.h"
@@ -99,6 +100,13 @@ public:
 protected:
     explicit Resource(Type type);
     ~Resource() override;
+
+    /// For the `Create` of each kind: null without memory, with an error that names the kind.
+    template <typename T>
+    static Ref<T> TakeNew(T* resource, const char* kind) {
+        if (!resource) Log::ErrorF(Log::kGeneral, "Not enougth memory to allocate %s", kind);
+        return Ref<T>::Adopt(resource);
+    }
 
 private:
     String GetEditionPath(const String& name) const;

@@ -24,6 +24,10 @@ public:
 
     /// The layer that knows a kind's class tells how to make one.
     void SetCreator(Resource::Type type, Creator creator);
+    template <typename T>
+    void SetCreator(Resource::Type type) {
+        SetCreator(type, []() -> Resource* { return T::Create().Detach(); });
+    }
     /// The kernel knows the cache.
     void SetCacheWriter(CacheWriter writer) { m_cacheWriter = std::move(writer); }
 

@@ -7,10 +7,8 @@
 
 namespace Corvane::EngineCore {
 
-bool SNDMusic::Create(SNDMusic** out) {
-    *out = new SNDMusic;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate music");
-    return *out != nullptr;
+Ref<SNDMusic> SNDMusic::Create() {
+    return TakeNew(new SNDMusic, "music");
 }
 
 SNDMusic::~SNDMusic() {

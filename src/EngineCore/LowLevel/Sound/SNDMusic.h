@@ -9,7 +9,7 @@ namespace Corvane::EngineCore {
 /// knows is decoded as a whole.
 class SNDMusic final : public Allocated<Memory::kSounds>, public Resource {
 public:
-    static bool Create(SNDMusic** out);
+    static Ref<SNDMusic> Create();
 
     /// Null before it is loaded.
     std::unique_ptr<SNDSource> CreateSource() const;

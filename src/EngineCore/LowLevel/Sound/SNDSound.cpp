@@ -6,10 +6,8 @@
 
 namespace Corvane::EngineCore {
 
-bool SNDSound::Create(SNDSound** out) {
-    *out = new SNDSound;
-    if (!*out) Log::Error(Log::kGeneral, "Not enougth memory to allocate sound");
-    return *out != nullptr;
+Ref<SNDSound> SNDSound::Create() {
+    return TakeNew(new SNDSound, "sound");
 }
 
 SNDSound::~SNDSound() {

@@ -8,7 +8,7 @@ namespace Corvane::EngineCore {
 /// A short sound. Its file is a WAV or Ogg Vorbis file as it stands.
 class SNDSound final : public Allocated<Memory::kSounds>, public Resource {
 public:
-    static bool Create(SNDSound** out);
+    static Ref<SNDSound> Create();
 
     /// Null before it is loaded.
     std::unique_ptr<SNDSource> CreateSource() const;

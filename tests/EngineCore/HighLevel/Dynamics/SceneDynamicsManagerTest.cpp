@@ -361,10 +361,7 @@ TEST_F(SceneDynamicsManagerTest, WhatIsSentOutOfTheWorldStandsAtItsBorder) {
 TEST_F(SceneDynamicsManagerTest, RaysFindTheNearestOrAnySurface) {
     Object* near = AddCollider({1, 1, 1}, {5, 0, 0});
     Object* far = AddCollider({1, 1, 1}, {9, 0, 0});
-    const auto material = Ref<GFXMaterial>::Adopt([] {
-        GFXMaterial* created;
-        return GFXMaterial::Create(&created) ? created : nullptr;
-    }());
+    const Ref<GFXMaterial> material = GFXMaterial::Create();
     material->surfaceID = 7;
     far->GetShapeAttributes()->GetMeshInstance()->SetMaterial(0, material);
     AddBody({2, 0, 0});
@@ -431,10 +428,7 @@ TEST_F(SceneDynamicsManagerTest, TerrainsCarryBodies) {
 }
 
 TEST_F(SceneDynamicsManagerTest, TellsWhatIsWrongWithMeshes) {
-    const auto mesh = Ref<GFXMesh>::Adopt([] {
-        GFXMesh* created;
-        return GFXMesh::Create(&created) ? created : nullptr;
-    }());
+    const Ref<GFXMesh> mesh = GFXMesh::Create();
     GFXMeshGenerator::GenerateLine(mesh->CreateSubset());
     mesh->CreateSubset();
     GFXMeshSubset* subset = mesh->CreateSubset();

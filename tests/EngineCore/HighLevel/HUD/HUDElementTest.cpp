@@ -222,10 +222,9 @@ TEST_F(HUDElementTest, CountsTheLinesOfItsText) {
     HUDElement* label = Add(HUDElement::kTypeLabel);
     label->SetText("one two six");
     EXPECT_EQ(label->ComputeTextTotalLineCount(), 0u);
-    GFXFont* font;
-    ASSERT_TRUE(GFXFont::Create(&font));
+    const Ref<GFXFont> font = GFXFont::Create();
     for (int slot = 0; slot < 256; ++slot) font->StaticFontSetGlyphWidth(uint8_t(slot), 0.5f);
-    m_tree.defaultFont = Ref<GFXFont>::Adopt(font);
+    m_tree.defaultFont = font;
     label->textHeight = 0.1f;
     EXPECT_EQ(label->ComputeTextTotalLineCount(), 1u);
     label->SetSize({0.25f, 1});

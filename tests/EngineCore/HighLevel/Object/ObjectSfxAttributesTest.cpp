@@ -124,8 +124,7 @@ TEST_F(ParticleCollisionsTest, ParticlesLandOnWhatIsInTheScene) {
     AddCollider({4, 1, 4}, {0, 1.5f, 0});
     // They fall on land that bodies fall through.
     Testing::AddLandscape(*m_scene, {}, [](float, float) { return 0; });
-    GFXParticleSystem* rain;
-    GFXParticleSystem::Create(&rain);
+    const Ref<GFXParticleSystem> rain = GFXParticleSystem::Create();
     rain->initiallyAlive = 255;
     rain->generationRate = rain->initialSpeed = rain->gravityRandom = 0;
     rain->gravity = 127;
@@ -141,7 +140,6 @@ TEST_F(ParticleCollisionsTest, ParticlesLandOnWhatIsInTheScene) {
         ASSERT_EQ(cloud->GetParticles().GetCount(), 128u);
         for (const GFXParticle& drop : cloud->GetParticles()) EXPECT_NEAR(drop.position.y, row.height, 0.1f);
     }
-    rain->Release();
 }
 
 }  // namespace

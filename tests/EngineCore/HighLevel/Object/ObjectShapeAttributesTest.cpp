@@ -74,13 +74,11 @@ TEST_F(ObjectShapeAttributesTest, IsHitWhereItIsInTheWorld) {
 }
 
 TEST_F(ObjectShapeAttributesTest, GoesBackToItsFirstPose) {
-    GFXSkeleton* skeleton;
-    ASSERT_TRUE(GFXSkeleton::Create(&skeleton));
+    const Ref<GFXSkeleton> skeleton = GFXSkeleton::Create();
     GFXSkeleton::Joint arm;
     arm.translation = {1, 2, 3};
     skeleton->AddJoint(arm);
     m_cubes->SetSkeleton(skeleton);
-    skeleton->Release();
     m_mesh->SetMesh(nullptr);
     m_mesh->SetMesh(m_cubes);
     GFXSkinningData& pose = *m_mesh->GetSkinningData();

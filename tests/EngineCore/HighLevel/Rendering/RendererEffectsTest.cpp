@@ -12,11 +12,6 @@ using Testing::Screen;
 
 class RendererEffectsTest : public Testing::RenderingTest {
 protected:
-    static Ref<GFXParticleSystem> CreateSystem() {
-        GFXParticleSystem* system;
-        GFXParticleSystem::Create(&system);
-        return Ref<GFXParticleSystem>::Adopt(system);
-    }
     /// A white dot that gets transparent towards its edge.
     static Ref<GFXTexture> CreateDot(float sharpness) {
         constexpr int kSide = 32;
@@ -151,7 +146,7 @@ TEST_F(RendererEffectsTest, AddsSmokeSparklesAndSplashesToAScene) {
     AddShape(CreateBox({20, 0.2f, 20}), CreateMaterial(GFXColor(0x182820FF)), {0, -2.6f, 0});
     Array<GFXParticleSystemInstance*> emitters;
     for (const auto& effect : kEffects) {
-        const Ref<GFXParticleSystem> system = CreateSystem();
+        const Ref<GFXParticleSystem> system = GFXParticleSystem::Create();
         system->texture = CreateDot(effect.sharpness);
         system->emitterType = effect.type;
         std::copy_n(effect.parameters, 2, system->emitterParameters);
@@ -197,8 +192,7 @@ TEST_F(RendererEffectsTest, AddsSmokeSparklesAndSplashesToAScene) {
 
 TEST_F(RendererEffectsTest, DrawsARibbonBehindWhatMoves) {
     m_scene->GetSettings().background.color = GFXColor(0x102040FF);
-    GFXPolygonTrail* trail;
-    GFXPolygonTrail::Create(&trail);
+    const Ref<GFXPolygonTrail> trail = GFXPolygonTrail::Create();
     trail->SetOption(GFXPolygonTrail::kAutoStart, true);
     trail->SetOption(GFXPolygonTrail::kUseAdditiveBlending, true);
     trail->segmentGenerationStep = 0.02f;
@@ -209,7 +203,6 @@ TEST_F(RendererEffectsTest, DrawsARibbonBehindWhatMoves) {
     trail->segmentEndColor = GFXColor(0x40102000);
     Object* kite = AddVisible(Object::kTypeSfx, {});
     GFXPolygonTrailInstance& ribbon = *kite->GetSfxAttributes()->CreatePolygonTrail(trail);
-    trail->Release();
     ribbon.anchors[0] = {0, 0, 0};
     ribbon.anchors[1] = {0, 0.5f, 0};
     const auto getPlace = [](int frame) {
@@ -229,8 +222,7 @@ TEST_F(RendererEffectsTest, DrawsARibbonBehindWhatMoves) {
 }
 
 TEST_F(RendererEffectsTest, RibbonsRepeatTexturesOfAnySize) {
-    GFXPolygonTrail* trail;
-    GFXPolygonTrail::Create(&trail);
+    const Ref<GFXPolygonTrail> trail = GFXPolygonTrail::Create();
     trail->SetOption(GFXPolygonTrail::kAutoStart, true);
     trail->SetOption(GFXPolygonTrail::kUseTextureWrapping, true);
     trail->segmentGenerationStep = 0;
@@ -245,7 +237,6 @@ TEST_F(RendererEffectsTest, RibbonsRepeatTexturesOfAnySize) {
     trail->texture = texture;
     Object* kite = AddVisible(Object::kTypeSfx, {});
     kite->GetSfxAttributes()->CreatePolygonTrail(trail)->anchors[1] = {0, 1, 0};
-    trail->Release();
     for (int x = -5; x < 4; ++x) {
         kite->GetTransform().SetTranslation({float(x), 0, 0}, Space::kGlobal);
         Run(0.001f);
@@ -263,7 +254,7 @@ class ParticleSquaresTest : public RendererEffectsTest {
 protected:
     /// Adds an emitter whose particles are squares with sides of one meter, which lie still.
     GFXParticleSystem* AddSquare(const Vector3& place, GFXColor color, uint16_t count = 1) {
-        const Ref<GFXParticleSystem> system = CreateSystem();
+        const Ref<GFXParticleSystem> system = GFXParticleSystem::Create();
         system->maxCount = count;
         system->initiallyAlive = 255;
         system->initialSpeed = system->scaleRandom = system->lifeTimeRandom = 0;

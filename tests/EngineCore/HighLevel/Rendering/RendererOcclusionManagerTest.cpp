@@ -102,9 +102,8 @@ TEST_F(RendererOcclusionManagerTest, ShowsEverythingBehindACut) {
 TEST_F(RendererOcclusionManagerTest, HiddenMirrorsShowNothing) {
     Object* object = AddVisible(Object::kTypeReflector, {});
     object->GetTransform().Target({0, 0, 1}, {0, 1, 0}, 1, Space::kGlobal);
-    GFXRenderMap* map;
-    GFXRenderMap::Create(&map);
-    object->GetReflectorAttributes()->reflection.renderMap = Ref<GFXRenderMap>::Adopt(map);
+    const Ref<GFXRenderMap> map = GFXRenderMap::Create();
+    object->GetReflectorAttributes()->reflection.renderMap = map;
     const auto countCalls = [this] {
         Wait();
         const int calls = Testing::GetGLCallCount();

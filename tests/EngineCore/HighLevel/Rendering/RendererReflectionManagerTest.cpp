@@ -33,11 +33,6 @@ protected:
         AddShape(CreateBox({1, 1, 1}), CreateMaterial(GFXColor(0x800000FF)), {-1, 1.5f, 12});
         AddShape(CreateBox({1, 1, 1}), CreateMaterial(GFXColor(0x008000FF)), {1.5f, -1, -5});
     }
-    static Ref<GFXRenderMap> CreateMap() {
-        GFXRenderMap* map;
-        GFXRenderMap::Create(&map);
-        return Ref<GFXRenderMap>::Adopt(map);
-    }
     void Show(GFXRenderMap* map, bool isUpsideDown) {
         GFXMeshInstance& instance = *m_glass->GetShapeAttributes()->GetMeshInstance();
         const_cast<GFXMaterial*>(instance.GetMaterial(0))->maps[GFXMaterial::kBaseMap] = map;
@@ -69,8 +64,7 @@ protected:
             ->SetOption(GFXMeshInstance::kPointBillboard, true);
     }
     void AddParticle(const Vector3& place) {
-        GFXParticleSystem* system;
-        GFXParticleSystem::Create(&system);
+        const Ref<GFXParticleSystem> system = GFXParticleSystem::Create();
         system->maxCount = 1;
         system->initiallyAlive = 255;
         system->initialSpeed = system->scaleRandom = 0;
@@ -78,7 +72,6 @@ protected:
         std::fill_n(system->sizes, GFXParticleSystem::kKeyCount, 1.f);
         system->texture = CreateColors();
         AddVisible(Object::kTypeSfx, place)->GetSfxAttributes()->CreateParticleEmitter(system);
-        system->Release();
         m_scene->RunOneFrame(0.01f);
     }
     /// The pixel that shows a point.
@@ -96,8 +89,8 @@ protected:
 
 TEST_F(RendererReflectionManagerTest, ShowsWhatIsBeforeAMirrorAndBehindIt) {
     ObjectReflectorAttributes& reflector = *m_reflector->GetReflectorAttributes();
-    reflector.reflection.renderMap = CreateMap();
-    reflector.refraction.renderMap = CreateMap();
+    reflector.reflection.renderMap = GFXRenderMap::Create();
+    reflector.refraction.renderMap = GFXRenderMap::Create();
     reflector.reflection.clearColor = GFXColor(0x0000FFFF);
     reflector.refraction.clearColor = GFXColor(0x00FFFFFF);
 
@@ -115,7 +108,7 @@ TEST_F(RendererReflectionManagerTest, ShowsWhatIsBeforeAMirrorAndBehindIt) {
 
 TEST_F(RendererReflectionManagerTest, SignsAndParticlesStandUprightInAMirror) {
     ObjectReflectorAttributes& reflector = *m_reflector->GetReflectorAttributes();
-    reflector.reflection.renderMap = CreateMap();
+    reflector.reflection.renderMap = GFXRenderMap::Create();
     Show(static_cast<GFXRenderMap*>(static_cast<Resource*>(reflector.reflection.renderMap)), true);
     AddSign({1.5f, 0, 12});
     AddParticle({-1.5f, -0.5f, 12});

@@ -410,9 +410,7 @@ TEST_F(RendererTest, DrawsIntoRenderMaps) {
     for (bool isDirect : {true, false}) {
         SCOPED_TRACE(isDirect);
         GFXDevice::GetInstance()->EditCapabilities().renderToTexture = isDirect;
-        GFXRenderMap* map;
-        GFXRenderMap::Create(&map);
-        const auto renderMap = Ref<GFXRenderMap>::Adopt(map);
+        const Ref<GFXRenderMap> renderMap = GFXRenderMap::Create();
         material->maps[GFXMaterial::kBaseMap] = renderMap;
         other->GetCameraAttributes()->renderMap = renderMap;
         other->SetStatus(Object::kStatusVisible, true);
@@ -433,9 +431,7 @@ TEST_F(RendererTest, DrawsIntoRenderMaps) {
 /// It is white in its own picture, which can't be read while it is drawn.
 TEST_F(RendererTest, MonitorsSeeThemselves) {
     const Ref<GFXMaterial> material = CreateMaterial(GFXColor(0x808080FF));
-    GFXRenderMap* map;
-    GFXRenderMap::Create(&map);
-    const auto renderMap = Ref<GFXRenderMap>::Adopt(map);
+    const Ref<GFXRenderMap> renderMap = GFXRenderMap::Create();
     material->maps[GFXMaterial::kBaseMap] = renderMap;
     material->baseMapAlphaMode = GFXMaterial::kAlphaIsIgnored;
     AddShape(CreateBox({4, 4, 0.1f}), material, {0, 0, 0});
@@ -566,9 +562,7 @@ TEST_F(RendererTest, DrawsNonsenseWithoutHarm) {
     };
     const auto getVector = [&] { return Vector3(getNumber(), getNumber(), getNumber()); };
 
-    GFXRenderMap* map;
-    GFXRenderMap::Create(&map);
-    const auto renderMap = Ref<GFXRenderMap>::Adopt(map);
+    const Ref<GFXRenderMap> renderMap = GFXRenderMap::Create();
     const Ref<GFXMesh> box = CreateBox({1, 1, 1}), ball = CreateBall(1);
     const Ref<GFXMesh> broken = CreateMesh([](GFXMeshSubset* subset) {
         GFXMeshGenerator::GenerateBox(subset, {1, 1, 1}, {});

@@ -262,9 +262,7 @@ TEST_F(RendererShotsTest, OverlayMoviesFitTheScreen) {
         int left, bottom;
     } rows[] = {{64, 48, 0, 0}, {64, 36, 0, 30}, {40, 40, 40, 0}, {8, 48, 140, 0}};
     for (const auto& row : rows) {
-        Testing::FakeMovie* movie;
-        Testing::FakeMovie::Create(&movie);
-        const auto owner = Ref<Resource>::Adopt(movie);
+        const Ref<Testing::FakeMovie> movie = Testing::FakeMovie::Create();
         const std::vector<uint8_t> white(size_t(row.width) * row.height * 3, 0xFF);
         movie->GetTexture()->CreateColor24(row.width, row.height, GFXTexture::kStatic, white.data());
         m_target->viewportScale = {0.5f, 0.5f};

@@ -22,10 +22,8 @@ struct AIScriptAPI_SfxTest : Testing::ScriptTest {
 SCRIPT_TESTS(AIScriptAPI_SfxTest);
 
 TEST_P(AIScriptAPI_SfxTest, StartsAndStops) {
-    GFXParticleSystem* sparks;
-    GFXParticleSystem::Create(&sparks);
-    GFXPolygonTrail* ribbon;
-    GFXPolygonTrail::Create(&ribbon);
+    const Ref<GFXParticleSystem> sparks = GFXParticleSystem::Create();
+    const Ref<GFXPolygonTrail> ribbon = GFXPolygonTrail::Create();
     ribbon->SetOption(GFXPolygonTrail::kAutoStart, true);
     ribbon->segmentGenerationStep = 0;
     ObjectSfxAttributes& sfx = *m_object->GetSfxAttributes();
@@ -33,8 +31,6 @@ TEST_P(AIScriptAPI_SfxTest, StartsAndStops) {
         sfx.CreateParticleEmitter(Ref<GFXParticleSystem>(sparks));
         sfx.CreatePolygonTrail(Ref<GFXPolygonTrail>(ribbon));
     }
-    sparks->Release();
-    ribbon->Release();
 
     // Particles and segments of the first one and of the second one, after a frame.
     const struct {

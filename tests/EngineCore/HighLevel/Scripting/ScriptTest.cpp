@@ -19,10 +19,7 @@ using testing::ElementsAre;
 class ScriptTest : public testing::Test {
 protected:
     ScriptTest() {
-        m_factory.SetCreator(Resource::kScript, []() -> Resource* {
-            Script* script;
-            return Script::Create(&script) ? script : nullptr;
-        });
+        m_factory.SetCreator<Script>(Resource::kScript);
         EngineEnvironment::Edit().workPath = m_folder.GetPath().c_str();
     }
     ~ScriptTest() override { EngineEnvironment::Edit() = {}; }

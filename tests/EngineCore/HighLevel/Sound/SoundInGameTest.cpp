@@ -35,10 +35,9 @@ protected:
     ~SoundInGameTest() override { Shutdown(); }
 
     Ref<SoundBank> CreateBank(const char* sound) {
-        SoundBank* bank = nullptr;
-        SoundBank::Create(&bank);
+        Ref<SoundBank> bank = SoundBank::Create();
         bank->SetSound(0, Resource::GetFactory()->Get<SNDSound>(Resource::kSound, sound));
-        return Ref<SoundBank>::Adopt(bank);
+        return bank;
     }
     /// How loud music, engine and click are after a frame.
     void ExpectLoudness(double music, double engine, double click) {

@@ -106,14 +106,12 @@ TEST_F(Terrain_VegetationTest, PlantsFadeWithTheDistance) {
 }
 
 TEST_F(Terrain_VegetationTest, ShowsCopiesOfAModel) {
-    GFXMesh* mesh;
-    ASSERT_TRUE(GFXMesh::Create(&mesh));
+    const Ref<GFXMesh> mesh = GFXMesh::Create();
     GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {1, 1, 1}, {});
     mesh->ComputeBoundingVolumes();
     const Ref<Object> tree = Make(Object::kTypeShape, 0);
     auto instance = std::make_unique<GFXMeshInstance>();
     instance->SetMesh(mesh);
-    mesh->Release();
     tree->GetShapeAttributes()->SetMeshInstance(std::move(instance));
     ASSERT_TRUE(tree->CreateModel());
     GetLayer(1).type = TerrainVegetationLayer::kMesh;

@@ -19,10 +19,9 @@ protected:
     GFXFontTest() { SetCreator<GFXFont>(Resource::kFont); }
 
     static Ref<GFXFont> Create(GFXFont::FontType type, GFXFont::CodePage codePage = GFXFont::kANSI) {
-        GFXFont* created;
-        GFXFont::Create(&created, type);
+        Ref<GFXFont> created = GFXFont::Create(type);
         created->StaticFontSetCodePage(codePage);
-        return Ref<GFXFont>::Adopt(created);
+        return created;
     }
     static Glyphs Convert(GFXFont* font, const char* text, bool utf8 = true) {
         Array<uint16_t> glyphs;

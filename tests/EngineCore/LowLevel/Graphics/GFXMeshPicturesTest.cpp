@@ -58,10 +58,7 @@ TEST_F(GFXMeshPicturesTest, LowerLevelsLookLikeTheWhole) {
     device->SetPrimitiveType(subset.primitiveType);
     const GFXLight light = {GFXLight::kDirectional, {-0.36f, -0.48f, -0.8f}, 0, GFXColor(0xFFFFFFFF)};
     device->AddLight(&light);
-    const auto material = Ref<GFXMaterial>::Adopt([] {
-        GFXMaterial* created;
-        return GFXMaterial::Create(&created) ? created : nullptr;
-    }());
+    const Ref<GFXMaterial> material = GFXMaterial::Create();
     material->SetOption(GFXMaterial::kDynLightingReceiver, true);
     material->diffuse = GFXColor(0x706048FF);
     // From the whole in the upper left to the lowest level in the lower right quarter.

@@ -36,9 +36,7 @@ class GFXParticleSystemInstanceTest : public testing::Test {
 protected:
     GFXParticleSystemInstanceTest() {
         Math::SetRandomSeed(1);
-        GFXParticleSystem* system;
-        GFXParticleSystem::Create(&system);
-        m_system = Ref<GFXParticleSystem>::Adopt(system);
+        m_system = GFXParticleSystem::Create();
         m_system->maxCount = 100;
         m_system->initiallyAlive = m_system->generationRate = 0;
         m_system->lifeTime = 80;

@@ -18,15 +18,14 @@ protected:
     using Emitters = std::vector<std::unique_ptr<GFXParticleSystemInstance>>;
 
     static Ref<GFXParticleSystem> CreateSystem(uint16_t count) {
-        GFXParticleSystem* system;
-        GFXParticleSystem::Create(&system);
+        Ref<GFXParticleSystem> system = GFXParticleSystem::Create();
         system->maxCount = count;
         system->initiallyAlive = 200;
         system->generationRate = 255;
         system->lifeTime = 8;
         system->lifeTimeRandom = 50;
         system->gravity = 20;
-        return Ref<GFXParticleSystem>::Adopt(system);
+        return system;
     }
     void Add(int count, GFXParticleSystem* system) {
         for (int i = 0; i < count; ++i) {

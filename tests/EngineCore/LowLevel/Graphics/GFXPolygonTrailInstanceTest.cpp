@@ -13,9 +13,7 @@ using Testing::IsNear;
 class GFXPolygonTrailInstanceTest : public testing::Test {
 protected:
     GFXPolygonTrailInstanceTest() {
-        GFXPolygonTrail* looks;
-        GFXPolygonTrail::Create(&looks);
-        m_looks = Ref<GFXPolygonTrail>::Adopt(looks);
+        m_looks = GFXPolygonTrail::Create();
         m_looks->SetOption(GFXPolygonTrail::kAutoStart, true);
         m_looks->segmentGenerationStep = 0.2f;
         m_looks->segmentLifeTime = 1;

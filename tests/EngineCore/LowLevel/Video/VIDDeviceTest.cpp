@@ -65,9 +65,7 @@ protected:
     void SetUp() override {
         TextureTest::SetUp();
         if (!device) GTEST_SKIP();
-        GFXPixelMap* map;
-        GFXPixelMap::Create(&map);
-        m_map = Ref<GFXPixelMap>::Adopt(map);
+        m_map = GFXPixelMap::Create();
         m_video.wishes.rate = 60;
         ASSERT_TRUE(m_map->Resize(kSide + 8, kSide + 8));
     }

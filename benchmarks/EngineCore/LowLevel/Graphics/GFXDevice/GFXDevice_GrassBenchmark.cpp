@@ -12,9 +12,7 @@ namespace {
 void DrawGrass(benchmark::State& state) {
     GFXDevice* device = GetBenchmarkDevice();
     if (!device) return state.SkipWithError("no GL");
-    GFXTexture* created;
-    GFXTexture::Create(&created);
-    const auto texture = Ref<GFXTexture>::Adopt(created);
+    const Ref<GFXTexture> texture = GFXTexture::Create();
     texture->CreateColor24(8, 8, GFXTexture::kStatic);
     Array<GFXEntityAnchor> cards;
     for (int i = 0; i < 12000; ++i) {

@@ -11,10 +11,9 @@ namespace {
 
 GFXFont* GetFont() {
     static GFXFont* const font = []() -> GFXFont* {
-        GFXFont* font;
-        GFXFont::Create(&font);
-        return font->DynamicFontImportData("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf") ? font
-                                                                                              : nullptr;
+        Ref<GFXFont> font = GFXFont::Create();
+        const bool isReady = font->DynamicFontImportData("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+        return isReady ? font.Detach() : nullptr;
     }();
     return font;
 }

@@ -41,14 +41,12 @@ void UseCube(GFXDevice& device) {
 std::vector<Ref<GFXMaterial>> MakeMaterials(int64_t count) {
     std::vector<Ref<GFXMaterial>> materials;
     for (int64_t i = 0; i < count; ++i) {
-        GFXMaterial* material;
-        GFXMaterial::Create(&material);
+        const Ref<GFXMaterial> material = GFXMaterial::Create();
         material->diffuse.value += uint32_t(i) << 8;
-        GFXTexture* texture;
-        GFXTexture::Create(&texture);
+        const Ref<GFXTexture> texture = GFXTexture::Create();
         texture->CreateColor32(8, 8, GFXTexture::kStatic);
-        material->maps[GFXMaterial::kBaseMap] = Ref<GFXTexture>::Adopt(texture);
-        materials.push_back(Ref<GFXMaterial>::Adopt(material));
+        material->maps[GFXMaterial::kBaseMap] = texture;
+        materials.push_back(material);
     }
     return materials;
 }

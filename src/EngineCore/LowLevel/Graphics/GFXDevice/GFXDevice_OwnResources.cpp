@@ -51,9 +51,7 @@ const GFXSurface* GFXDevice::GetNoiseTexture() {
 }
 
 Ref<GFXMaterial> GFXDevice::CreateMaterial() {
-    GFXMaterial* material;
-    GFXMaterial::Create(&material);
-    return Ref<GFXMaterial>::Adopt(material);
+    return GFXMaterial::Create();
 }
 
 GFXDevice::ProjectorPass* GFXDevice::GetProjectorPass() {

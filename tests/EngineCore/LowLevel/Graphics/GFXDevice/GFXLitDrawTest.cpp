@@ -113,11 +113,10 @@ protected:
 
     /// Shows its maps in full light.
     static Ref<GFXMaterial> MakeMaterial() {
-        GFXMaterial* material;
-        GFXMaterial::Create(&material);
+        Ref<GFXMaterial> material = GFXMaterial::Create();
         material->emissive = kFullLight;
         material->ambient = material->diffuse = material->specular = GFXColor(0x000000FF);
-        return Ref<GFXMaterial>::Adopt(material);
+        return material;
     }
     static Ref<GFXTexture> MakeTexture(uint32_t color) {
         const Ref<GFXTexture> texture = GFXTexture::CreateTemporary();
