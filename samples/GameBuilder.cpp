@@ -24,9 +24,12 @@
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Graphics/GFXFont.h"
 #include "NameCheck.h"
 
 using namespace Corvane::EngineCore;
@@ -84,7 +87,8 @@ bool AddVariable(AIModel& model, lua_State* lua) {
     return true;
 }
 
-/// Lua itself reads a line outside the functions. `code` begins with the empty lines that give it its number.
+/// Lua itself reads what is outside the functions. `code` begins with the empty lines that give it its
+/// number.
 bool ReadVariables(AIModel& model, const std::string& code, const std::string& path) {
     static AIVariable::Type emptyTypes[] = {AIVariable::kTable, AIVariable::kHashTable,
                                             AIVariable::kXMLObject};
@@ -106,7 +110,8 @@ bool ReadVariables(AIModel& model, const std::string& code, const std::string& p
         int count = 0;
         for (lua_pushnil(lua); succeeded && lua_next(lua, LUA_GLOBALSINDEX); lua_pop(lua, 1), ++count)
             succeeded = AddVariable(model, lua);
-        succeeded &= count > 0;
+        const bool isComment = code.compare(code.find_first_not_of(" \t\r\n"), 2, "--") == 0;
+        succeeded &= count > 0 || isComment;
         if (!succeeded) {
             std::fprintf(stderr, "%s:%td: expected a new variable with its value\n", path.c_str(),
                          std::count(code.begin(), code.end(), '\n') + 1);
@@ -177,20 +182,12 @@ bool BuildModel(const std::filesystem::path& path, const String& folder, NameChe
         if (script) {
             script->SetText(script->GetText() + line.c_str() + '\n');
             if (IsComplete(script->GetText(), path, error)) script = nullptr;
-        } else if (const size_t start = line.find_first_not_of(" \t\r"); start == std::string::npos) {
-            continue;
-        } else if (line.compare(start, 2, "--") != 0) {
-            if (!ReadVariables(*model, before + line, path)) return false;
-        } else {
-            // It may go on for several lines.
-            String comment = (before + line).c_str();
-            for (; !IsComplete(comment, path, error); before += '\n') {
-                if (!std::getline(file, line)) {
-                    std::fprintf(stderr, "%s\n", error.c_str());
-                    return false;
-                }
-                comment = comment + '\n' + line.c_str();
-            }
+        } else if (line.find_first_not_of(" \t\r") != line.npos) {
+            std::string code = before + line;
+            // A comment may go on for several lines.
+            for (; !IsComplete(code.c_str(), path, error) && std::getline(file, line); before += '\n')
+                code += '\n' + line;
+            if (!ReadVariables(*model, code, path)) return false;
         }
     }
     if (script) {
@@ -210,6 +207,12 @@ bool BuildModel(const std::filesystem::path& path, const String& folder, NameChe
     return succeeded;
 }
 
+/// As the player has it: with the file inside.
+bool MakeFont(const std::filesystem::path& path) {
+    const auto font = MakeResource<GFXFont>(Resource::kFont, path.stem().c_str());
+    return font->DynamicFontImportData(path.c_str()) && font->IsDrawable() && font->Save();
+}
+
 /// Takes over the files that the author has. Sounds get the endings that the player looks for.
 void CopyResources(const std::filesystem::path& from, const std::filesystem::path& to) {
     namespace fs = std::filesystem;
@@ -217,6 +220,7 @@ void CopyResources(const std::filesystem::path& from, const std::filesystem::pat
         if (fs::is_directory(path)) continue;
         const fs::path name = path.lexically_relative(from);
         const std::string folder = *name.begin(), ending = path.extension();
+        if (folder == "Fonts" && (ending == ".ttf" || ending == ".otf") && MakeFont(path)) continue;
         fs::path target = to / name;
         if (folder == "Sounds" && (ending == ".ogg" || ending == ".wav")) target.replace_extension("snd");
         if (folder == "Musics" && ending == ".ogg") target.replace_extension("mus");
@@ -226,6 +230,19 @@ void CopyResources(const std::filesystem::path& from, const std::filesystem::pat
             std::fprintf(stderr, "%s: warning: the player can't read such a file\n", path.c_str());
         fs::create_directories(target.parent_path());
         fs::copy_file(path, target, fs::copy_options::overwrite_existing);
+    }
+}
+
+void CheckScenes(const Game::Content& content, const NameCheck& names) {
+    const bool isCameraChosen = names.IsMentioned("setCurrentUserActiveCamera");
+    for (const Game::SceneReference& reference : content.referencedScenes) {
+        const auto scene = Ref<Scene>::Adopt(Scene::GetFactory()->GetScene(reference.name));
+        const char* lack = nullptr;
+        if (!scene->Load())
+            lack = "is missing";
+        else if (!scene->GetActiveCamera() && !isCameraChosen)
+            lack = "has no active camera, so nobody sees it";
+        if (lack) std::fprintf(stderr, "warning: the scene '%s' %s\n", reference.name.GetText(), lack);
     }
 }
 
@@ -245,11 +262,21 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
     const std::filesystem::directory_iterator files(sources);
     for (const std::filesystem::path& path : std::set<std::filesystem::path>(begin(files), end(files))) {
         if (path.extension() != ".lua") continue;
+        const String name = path.stem().c_str();
+        if (name == "Main") {
+            game->GetContent().playerMainAIModels.Add(name);
+        } else if (name.Compare("Main", false) == 0 && !std::filesystem::exists(sources / "Main.lua")) {
+            std::fprintf(stderr, "%s: the script that a game begins with is called 'Main.lua'\n",
+                         path.c_str());
+            return false;
+        }
         succeeded &= BuildModel(path, folder, names);
-        if (path.stem() == "Main") game->GetContent().playerMainAIModels.Add("Main");
     }
-    names.Warn();
-    return succeeded && BuildContent(*game, sources) && game->Save();
+    names.WarnOfMembers();
+    if (!succeeded || !BuildContent(*game, sources) || !game->Save()) return false;
+    names.WarnOfHandlers(game->GetContent(), (folder + "Resources/HUD").GetText());
+    CheckScenes(game->GetContent(), names);
+    return true;
 }
 
 }  // namespace

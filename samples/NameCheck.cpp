@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <fstream>
+#include <iterator>
 #include <string_view>
 
 #include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/HighLevel/AI/AIEvent.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 
@@ -73,33 +76,77 @@ void NameCheck::Read(const Proto* function, const std::string& path, const AIMod
     for (int i = 0; i < function->sizecode; ++i) {
         const Instruction code = function->code[i];
         const OpCode operation = GET_OPCODE(code);
-        if (operation == OP_SETGLOBAL) m_ownNames.insert(GetText(function, GETARG_Bx(code)));
-        const bool isWrite = operation == OP_SETTABLE;
-        if (!isWrite && operation != OP_GETTABLE && operation != OP_SELF) continue;
+        const bool isWrite = operation == OP_SETTABLE, hasColon = operation == OP_SELF;
+        if (operation == OP_SETGLOBAL) {
+            const char* name = GetText(function, GETARG_Bx(code));
+            WarnOfAssignment({path, function->lineinfo[i], "", name}, model);
+            m_ownNames.insert(name);
+        }
+        if (!isWrite && !hasColon && operation != OP_GETTABLE) continue;
 
         const char* field = GetField(function, isWrite ? GETARG_B(code) : GETARG_C(code));
         const char* global =
             field ? GetGlobal(function, i, isWrite ? GETARG_A(code) : GETARG_B(code)) : nullptr;
         if (!global) continue;
-        if (isWrite && std::string_view(global) == "this" && model.GetVariables().Contains(field)) {
-            std::fprintf(stderr, "%s:%d: warning: a variable is set by 'this.%s ( value )'\n", path.c_str(),
-                         function->lineinfo[i], field);
+        const Use use = {path, function->lineinfo[i], global, field, hasColon};
+        if (isWrite) {
+            if (use.package == "this") WarnOfAssignment(use, model);
+            m_ownNames.insert(use.package + '.' + use.member);
+            // So a function comes into the table of its model.
+            if (model.GetName() == global && model.GetHandler(field)) m_handlers.insert(use);
+        } else {
+            m_uses.insert(use);
         }
-        if (isWrite)
-            m_ownNames.insert(std::string(global) + '.' + field);
-        else
-            m_uses.insert({path, function->lineinfo[i], global, field});
     }
-    for (int i = 0; i < function->sizep; ++i) Read(function->p[i], path, model);
+    for (int i = 0; i < function->sizep; ++i) {
+        const Proto* inner = function->p[i];
+        for (int k = 0; k < inner->sizek; ++k)
+            if (const char* text = GetText(inner, k)) m_texts.insert(text);
+        Read(inner, path, model);
+    }
 }
 
-void NameCheck::Warn() const {
+void NameCheck::Warn(const Use& use, const std::string& reason) {
+    std::fprintf(stderr, "%s:%d: warning: %s\n", use.path.c_str(), use.line, reason.c_str());
+}
+
+void NameCheck::WarnOfAssignment(const Use& use, const AIModel& model) {
+    if (model.GetVariables().Contains(use.member.c_str()))
+        Warn(use, "a variable is set by 'this." + use.member + " ( value )'");
+}
+
+void NameCheck::WarnOfMembers() const {
+    const bool haveLabelsFonts = IsMentioned("setDefaultFont") || IsMentioned("setLabelFont");
     for (const Use& use : m_uses) {
         const ScriptAPIPackage* package = FindPackage(use.package);
-        const bool isOwn =
-            m_ownNames.contains(use.package) || m_ownNames.contains(use.package + '.' + use.member);
-        if (!package || isOwn || HasMember(*package, use.member)) continue;
-        std::fprintf(stderr, "%s:%d: warning: the package '%s' has no '%s'\n", use.path.c_str(), use.line,
-                     use.package.c_str(), use.member.c_str());
+        const std::string name = use.package + '.' + use.member;
+        if (!package || m_ownNames.contains(use.package) || m_ownNames.contains(name)) continue;
+        if (!HasMember(*package, use.member))
+            Warn(use, "the package '" + use.package + "' has no '" + use.member + "'");
+        else if (use.hasColon)
+            Warn(use, "write " + name + " with a dot");
+        else if (name == "hud.kComponentTypeLabel" && !haveLabelsFonts)
+            Warn(use, "no text is seen without hud.setDefaultFont");
+    }
+}
+
+void NameCheck::WarnOfHandlers(const Game::Content& content, const std::filesystem::path& folder) const {
+    // Interfaces send events, too.
+    std::string interfaces;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        std::ifstream file(entry.path(), std::ios::binary);
+        interfaces.append(std::istreambuf_iterator<char>(file), {});
+    }
+    const Array<String>& modelsOfUsers = content.playerMainAIModels;
+    for (const Use& handler : m_handlers) {
+        const bool isUsers = modelsOfUsers.Search(handler.package.c_str()) != modelsOfUsers.kNone;
+        const auto isSent = [&](const AIEvent& event) {
+            const AIEvent::Receiver other = isUsers ? AIEvent::kModelOfObject : AIEvent::kModelOfUser;
+            return event.name == handler.member && event.receiver != other;
+        };
+        if (std::none_of(std::begin(kAIEvents), std::end(kAIEvents), isSent) &&
+            !m_texts.contains(handler.member) && interfaces.find(handler.member) == interfaces.npos)
+            Warn(handler, "nobody sends " + std::string(isUsers ? "a user" : "an object") + " the event '" +
+                              handler.member + "'; corvane-api prints those of the engine");
     }
 }

@@ -44,7 +44,8 @@ function Main.Building_onEnter ( )
     local hLoad = this.create ( sModel, "Load" )
     local nRadius = this.nTopRadius ( )
     object.setScale ( hLoad, nRadius, 1, nRadius )
-    dynamics.createBoxBody ( hLoad, 1.7 * nRadius, 0.6, 1.7 * nRadius )
+    -- Only one that misses needs it. It is narrow, as a body that begins inside the cottage would be thrown up.
+    dynamics.createBoxBody ( hLoad, 0.8 * nRadius, 0.6, 0.8 * nRadius )
     dynamics.setOffset ( hLoad, 0, 0.3, 0 )
     dynamics.enableDynamics ( hLoad, false )
     -- Out of reach until the gull has it.

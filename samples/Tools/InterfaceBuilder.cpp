@@ -4,23 +4,28 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "EngineCore/HighLevel/AI/AIModel.h"
+#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "GameBuilder.h"
 
 namespace GameTools {
 
 namespace {
 
-/// Of those that are installed, whichever package has it.
+constexpr const char* kFontFolder = "/usr/share/fonts";
+
+/// Of those that the game has, or of those that are installed, whichever package has it.
 Ref<GFXFont> GetFont(const char* name) {
-    const Ref<GFXFont> font = MakeResource<GFXFont>(Resource::kFont, name);
-    if (font->IsDrawable()) return font;
-    constexpr const char* kFolder = "/usr/share/fonts";
+    const String& gameFolder = EngineEnvironment::Get().workPath;
+    if (FileUtils::FileExists(gameFolder + ResourceFactory::GetFilePath(Resource::kFont, name)))
+        return Resource::GetFactory()->Get<GFXFont>(Resource::kFont, name);
     std::error_code error;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(kFolder, error)) {
-        if (entry.path().stem() == name && font->DynamicFontImportData(entry.path().c_str()) && font->Save())
-            return font;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(kFontFolder, error)) {
+        if (entry.path().stem() != name) continue;
+        const Ref<GFXFont> font = MakeResource<GFXFont>(Resource::kFont, name);
+        if (font->DynamicFontImportData(entry.path().c_str()) && font->Save()) return font;
     }
-    std::fprintf(stderr, "The font '%s' is missing: no file below %s has this name\n", name, kFolder);
     return nullptr;
 }
 
@@ -36,7 +41,18 @@ bool UsesMouse(HUDProperties::Type type) {
 InterfaceBuilder::InterfaceBuilder(const char* name)
     : m_template(MakeResource<HUDTemplate>(Resource::kHUDTemplate, name)) {}
 
-bool InterfaceBuilder::AddComponent(const Component& component) {
+void InterfaceBuilder::Complain(const String& reason) {
+    std::fprintf(stderr, "The interface '%s' %s\n", m_template->GetName().GetText(), reason.GetText());
+    m_isSound = false;
+}
+
+template <typename Member>
+void InterfaceBuilder::Add(StringHashTable<Member>& members, const char* name,
+                           const std::type_identity_t<Member>& member) {
+    if (!members.Add(name, member)) Complain(String().Format("has '%s' twice", name));
+}
+
+void InterfaceBuilder::AddComponent(const Component& component) {
     constexpr GFXColor kNone{0u};
     const auto element = std::make_shared<HUDTemplate::ElementDesc>();
     element->type = component.type;
@@ -62,18 +78,27 @@ bool InterfaceBuilder::AddComponent(const Component& component) {
     element->textLetterSpacing = component.letterSpacing;
     element->textEncoding = HUDProperties::kEncodingUTF8;
     if (component.font) element->font = GetFont(component.font);
+    if (component.font && !element->font) {
+        Complain(String().Format("needs the font '%s', but no file below %s has this name", component.font,
+                                 kFontFolder));
+    }
+    // The game may still set a font for all.
+    if (component.type == HUDProperties::kTypeLabel && !component.font)
+        std::fprintf(stderr, "warning: the label '%s' has no font\n", component.name);
     element->typeAction1 = component.onClick;
-    m_template->elementDescs.Add(component.name, element);
-    return element->font || !component.font;
+    Add(m_template->elementDescs, component.name, element);
+    m_mentions.push_back({HUDTemplate::kElement, component.parent, component.name});
+    m_mentions.push_back({HUDTemplate::kAction, component.onClick, component.name});
 }
 
 Action InterfaceBuilder::AddAction(const char* name) {
-    m_template->actionDescs.Add(name, {});
-    return Action(*m_template->actionDescs.Get(name));
+    Add(m_template->actionDescs, name, {});
+    return Action(*this, name);
 }
 
 void InterfaceBuilder::AddTimer(const char* name, uint32_t milliseconds, const char* action) {
-    m_template->timerDescs.Add(name, {milliseconds, action});
+    Add(m_template->timerDescs, name, {milliseconds, action});
+    m_mentions.push_back({HUDTemplate::kAction, action, name});
 }
 
 bool InterfaceBuilder::Save(const char* initialAction) {
@@ -92,7 +117,18 @@ bool InterfaceBuilder::Save(const char* initialAction) {
         }
     }
     m_template->initialAction = initialAction;
-    return m_template->Save();
+    m_mentions.push_back({HUDTemplate::kAction, initialAction, "Save"});
+    const auto check = [this](HUDTemplate::ArgumentType type, const char* kind, const auto& members) {
+        for (const Mention& mention : m_mentions) {
+            if (mention.type != type || mention.name.IsEmpty() || members.Contains(mention.name)) continue;
+            Complain(String().Format("has no %s '%s', which '%s' names", kind, mention.name.GetText(),
+                                     mention.user.GetText()));
+        }
+    };
+    check(HUDTemplate::kElement, "component", m_template->elementDescs);
+    check(HUDTemplate::kAction, "action", m_template->actionDescs);
+    check(HUDTemplate::kTimer, "timer", m_template->timerDescs);
+    return m_template->Save() && m_isSound;
 }
 
 Action& Action::Add(HUDAction::CommandType type, std::initializer_list<Argument> arguments) {
@@ -100,8 +136,9 @@ Action& Action::Add(HUDAction::CommandType type, std::initializer_list<Argument>
     for (const Argument& argument : arguments) {
         command += String().Format("<%d,%u>", argument.type, argument.text.GetLength());
         command += argument.text;
+        m_interface.m_mentions.push_back({argument.type, argument.text, m_name});
     }
-    m_description.commands.Add(command);
+    m_interface.m_template->actionDescs.Get(m_name)->commands.Add(command);
     return *this;
 }
 
@@ -162,6 +199,9 @@ Action& Action::StartTimer(const char* timer) {
 }
 
 Action& Action::SendEvent(const char* model, const char* handler) {
+    const auto receiver = Resource::GetFactory()->Get<AIModel>(Resource::kAIModel, model);
+    if (receiver && !receiver->GetHandler(handler))
+        m_interface.Complain(String().Format("sends '%s', for which '%s' has no handler", handler, model));
     return Add(HUDAction::kSendEventToUser, {Text(HUDAction::kCurrentUser), Text(model), Text(handler)});
 }
 

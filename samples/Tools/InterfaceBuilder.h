@@ -1,6 +1,8 @@
 #pragma once
 
 #include <initializer_list>
+#include <type_traits>
+#include <vector>
 
 #include "EngineCore/HighLevel/HUD/HUDAction.h"
 #include "EngineCore/HighLevel/HUD/HUDTemplate.h"
@@ -37,6 +39,8 @@ struct Component {
     const char* onClick = "";
 };
 
+class InterfaceBuilder;
+
 /// A list of commands, of which each begins when the one before it is over. Times are in milliseconds.
 class Action {
 public:
@@ -44,7 +48,7 @@ public:
     /// A text, or an argument of the action's call.
     struct Text;
 
-    explicit Action(HUDTemplate::ActionDesc& description) : m_description(description) {}
+    Action(InterfaceBuilder& interface, const char* name) : m_interface(interface), m_name(name) {}
 
     Action& SetText(const char* label, const Text& text);
     Action& SetOpacity(const char* component, float opacity);
@@ -69,7 +73,8 @@ private:
 
     Action& Add(HUDAction::CommandType type, std::initializer_list<Argument> arguments);
 
-    HUDTemplate::ActionDesc& m_description;
+    InterfaceBuilder& m_interface;
+    String m_name;
 };
 
 /// As templates store it.
@@ -92,15 +97,30 @@ class InterfaceBuilder {
 public:
     explicit InterfaceBuilder(const char* name);
 
-    /// False, with a message, when its font is not installed.
-    bool AddComponent(const Component& component);
+    void AddComponent(const Component& component);
     Action AddAction(const char* name);
     /// Calls an action again and again.
     void AddTimer(const char* name, uint32_t milliseconds, const char* action);
+    /// False when something in it is wrong. All of that has been told then.
     bool Save(const char* initialAction);
 
 private:
+    friend Action;
+
+    /// A member that another one names. It may still come.
+    struct Mention {
+        HUDTemplate::ArgumentType type;
+        String name;
+        String user;
+    };
+
+    template <typename Member>
+    void Add(StringHashTable<Member>& members, const char* name, const std::type_identity_t<Member>& member);
+    void Complain(const String& reason);
+
     Ref<HUDTemplate> m_template;
+    std::vector<Mention> m_mentions;
+    bool m_isSound = true;
 };
 
 }  // namespace GameTools

@@ -43,7 +43,7 @@ struct Paint {
 /// A mesh made of simple bodies, one subset for each paint.
 class Sculpture {
 public:
-    /// How a body is finished.
+    /// How a body is finished. The names are needed until `Save`.
     struct Finish {
         int sides = 24;
         float smoothAngle = 40;       ///< edges that are sharper stay sharp; in degrees

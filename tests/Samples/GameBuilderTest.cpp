@@ -16,8 +16,8 @@ namespace {
 /// Builds a game of one script, as its author does.
 class GameBuilderTest : public testing::Test {
 protected:
-    bool Build(const std::string& script) {
-        m_folder.Write("Game/Main.lua", script);
+    bool Build(const std::string& script, const std::string& name = "Main.lua") {
+        m_folder.Write("Game/" + name, script);
         const std::string command = "'" CORVANE_GAME_BUILDER "' '" + (m_folder / "Game") + "' '" +
                                     (m_folder / "built") + "' 2>'" + (m_folder / "errors") + "'";
         return std::system(command.c_str()) == 0;
@@ -73,19 +73,59 @@ TEST_F(GameBuilderTest, WarnsOfPackageMembersThatAreMissing) {
                                            ":11: warning: the package 'scene' has no 'createRuntimObject'\n");
 }
 
+TEST_F(GameBuilderTest, WarnsOfEventsThatNobodySends) {
+    ASSERT_TRUE(
+        Build("function Main.onInit ( ) this.postEvent ( 1, 'onSent' ) end\n"
+              "function Main.onSent ( ) this.onCalled ( ) end\n"
+              "function Main.onCalled ( ) end\n"
+              "function Main.onMouseButtonDown ( ) end\n"
+              "function Main.onMouseDown ( ) end\n"
+              "function Main.onActivate ( ) end\n"));
+    EXPECT_THAT(m_folder.Read("errors"),
+                testing::MatchesRegex("[^\n]*Main.lua:5: warning: [^\n]*'onMouseDown'[^\n]*\n"
+                                      "[^\n]*Main.lua:6: warning: [^\n]*'onActivate'[^\n]*\n"));
+}
+
+TEST_F(GameBuilderTest, WarnsOfWhatDoesNothing) {
+    const std::string script =
+        "function Main.onInit ( )\n"
+        "    local h = hud.newComponent ( this.getUser ( ), hud.kComponentTypeLabel )\n"
+        "    hud:setLabelText ( h, 'Hello' )\n"
+        "end\n";
+    ASSERT_TRUE(Build(script));
+    const std::string path = m_folder / "Game/Main.lua";
+    const std::string warning = path + ":3: warning: write hud.setLabelText with a dot\n";
+    EXPECT_EQ(m_folder.Read("errors"),
+              path + ":2: warning: no text is seen without hud.setDefaultFont\n" + warning);
+    ASSERT_TRUE(Build(script + "function Main.f ( ) hud.setDefaultFont ( this.getUser ( ), 'Text' ) end\n"));
+    EXPECT_EQ(m_folder.Read("errors"), warning);
+}
+
+TEST_F(GameBuilderTest, KnowsHowTheFirstScriptIsCalled) {
+    EXPECT_FALSE(Build("function main.onInit ( ) end\n", "main.lua"));
+    EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr("is called 'Main.lua'"));
+    EXPECT_TRUE(Build("function Main.onInit ( ) end\n"));
+}
+
 TEST_F(GameBuilderTest, WarnsOfVariablesThatAreReplaced) {
     ASSERT_TRUE(
-        Build("nSum = 1\nfunction Main.onInit ( )\n    this.nOwn = this.nSum ( )\n    this.nSum = 2\nend\n"));
-    EXPECT_EQ(m_folder.Read("errors"),
-              (m_folder / "Game/Main.lua") + ":4: warning: a variable is set by 'this.nSum ( value )'\n");
+        Build("nSum = 1\nfunction Main.onInit ( )\n    this.nOwn = this.nSum ( )\n    this.nSum = 2\n"
+              "    nSum = 3\nend\n"));
+    const std::string path = m_folder / "Game/Main.lua",
+                      warning = "a variable is set by 'this.nSum ( value )'\n";
+    EXPECT_EQ(m_folder.Read("errors"), path + ":4: warning: " + warning + path + ":5: warning: " + warning);
 }
 
 TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
     for (const char* name : {"Sounds/Beep.wav", "Musics/Song.ogg", "Musics/Song2.wav", "Movies/Film.ogg",
                              "Textures/Sky.jpg", "Textures/Logo.png"})
         m_folder.Write(std::string("Game/Resources/") + name, name);
+    m_folder.Write("Game/Resources/Fonts/x", "");
+    std::filesystem::copy_file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
+                               m_folder / "Game/Resources/Fonts/Text.ttf");
     ASSERT_TRUE(Build("function Main.onInit ( ) end\n"));
-    for (const char* name : {"Sounds/Beep.snd", "Musics/Song.mus", "Movies/Film.ogg", "Textures/Sky.jpg"})
+    for (const char* name :
+         {"Sounds/Beep.snd", "Musics/Song.mus", "Movies/Film.ogg", "Textures/Sky.jpg", "Fonts/Text.fnt"})
         EXPECT_NE(m_folder.Read(std::string("built/Resources/") + name), "") << name;
     for (const char* name : {"Musics/Song2.wav", "Textures/Logo.png"}) {
         const std::string warning = m_folder / "Game/Resources/" + name + ": warning: the player can't read";

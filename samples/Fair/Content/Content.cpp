@@ -298,11 +298,10 @@ bool MakeInterface() {
          .font = kFont,
          .onClick = "Film"},
     };
-    bool hasFont = true;
-    for (const Component& component : components) hasFont &= interface.AddComponent(component);
+    for (const Component& component : components) interface.AddComponent(component);
     interface.AddAction("Players").SetText("Players", HUDAction::kCallArgument0);
     interface.AddAction("Film").SendEvent("Main", "onFilmButton");
-    return hasFont && interface.Save("");
+    return interface.Save("");
 }
 
 }  // namespace

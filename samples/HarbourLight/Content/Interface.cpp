@@ -187,9 +187,7 @@ void AddSound(InterfaceBuilder& interface) {
 
 bool BuildInterface() {
     InterfaceBuilder interface("Interface");
-    for (const Component& component : kComponents) {
-        if (!interface.AddComponent(component)) return false;
-    }
+    for (const Component& component : kComponents) interface.AddComponent(component);
     AddScreens(interface);
     AddInvitation(interface);
     AddScore(interface);

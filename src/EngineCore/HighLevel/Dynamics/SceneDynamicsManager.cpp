@@ -124,6 +124,17 @@ void SceneDynamicsManager::SetGlobalGravity(const Vector3& gravity) {
     dWorldSetGravity(m_world, gravity.x, gravity.y, gravity.z);
 }
 
+bool SceneDynamicsManager::Load(File& file, uint8_t) {
+    uint8_t version;
+    file >> version;
+    return true;
+}
+
+bool SceneDynamicsManager::Save(File& file) {
+    file << uint8_t(1);
+    return true;
+}
+
 void SceneDynamicsManager::Clear() {
     m_ground.Update(nullptr);
     m_controllers.RemoveAll(true);
@@ -207,7 +218,8 @@ void SceneDynamicsManager::Step() {
     dWorldQuickStep(m_world, m_timeStep);
     dJointGroupEmpty(m_contactGroup);
     for (DYNController* controller : m_controllers) controller->StepAfterODE(m_timeStep);
-    for (DYNController* controller : m_awakeControllers) StopAtStaticGeoms(controller);
+    for (DYNController* controller : m_awakeControllers)
+        StopAtStaticGeoms(controller, !controller->m_contacts.IsEmpty());
 }
 
 void SceneDynamicsManager::WakeBodies(const Box& region) {
@@ -328,7 +340,7 @@ bool SceneDynamicsManager::Collide(const Pair& pair) {
     return true;
 }
 
-void SceneDynamicsManager::StopAtStaticGeoms(DYNController* controller) {
+void SceneDynamicsManager::StopAtStaticGeoms(DYNController* controller, bool wasNear) {
     const DYNController::Place& previous = controller->m_previous;
     DYNController::Place& next = controller->m_next;
     if (!controller->CanWakeUp() || dBodyIsKinematic(controller->m_body)) return;
@@ -345,9 +357,12 @@ void SceneDynamicsManager::StopAtStaticGeoms(DYNController* controller) {
         const Vector3 offset = next.rotation.TransformVector(place - next.position);
         const Ray3 way = {previous.position + previous.rotation.GetConjugate().TransformVector(offset),
                           place};
+        // Whoever was away from everything and has gone no farther than this still touches what it has met.
+        // Sleepers may lie a little deep.
+        const float radius = ODE::GetInnerRadius(geom);
+        if (!wasNear && way.GetLength() < radius / 2) continue;
         RayHit hit, opposite;
         if (!findSurface(way, hit)) continue;
-        const float radius = ODE::GetInnerRadius(geom);
         // Deep enough to touch it.
         const float depth = std::min(radius / 2, 0.001f);
         Ray3 lift(hit.point, hit.normal, radius - depth);

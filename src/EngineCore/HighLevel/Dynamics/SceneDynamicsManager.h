@@ -31,6 +31,10 @@ public:
     const Vector3& GetGlobalGravity() const { return m_gravity; }
     void SetGlobalGravity(const Vector3& gravity);
 
+    /// A record without settings. Scenes don't have it in their files.
+    bool Load(File& file, uint8_t version) override;
+    bool Save(File& file) override;
+
     void RunOneFrame(float seconds) override;
     void Clear() override;
     void Reinit() override;
@@ -85,8 +89,9 @@ private:
     void CollideWithStaticGeoms(DYNController* controller);
     /// Tells whether they touch.
     bool Collide(const Pair& pair);
-    /// Puts a body that has gone through a surface back on it. The next step then collides them.
-    void StopAtStaticGeoms(DYNController* controller);
+    /// Puts a body that has gone through a surface back on it. The next step then collides them. `wasNear`
+    /// tells whether it may have touched the surface before.
+    void StopAtStaticGeoms(DYNController* controller, bool wasNear);
     void SortBodies();
 
     const Library m_library;

@@ -122,7 +122,7 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
         const bool isMet = m_staticGeoms.LaunchRay({start, next.position}, {.body = object}, hit);
         if (!isMet || hit.object != geom->GetObject()) continue;
         const DYNController::Place previous = std::exchange(controller->m_previous, {start, next.rotation});
-        StopAtStaticGeoms(controller);
+        StopAtStaticGeoms(controller, true);
         controller->m_previous = previous;
     }
 }

@@ -5,6 +5,8 @@
 
 namespace Corvane::EngineCore {
 
+struct Ray3;
+
 /// The navigation mesh of a scene: where characters can walk. Its nodes stand on a grid, on one floor or on
 /// several, and are linked to their neighbours. A node is named by its index.
 class SceneNavigationManager : public ScenePart, public Allocated<Memory::kNavigation> {
@@ -67,6 +69,8 @@ public:
     bool FindNearestPoint(const Vector3& point, Vector3& nearest) const;
     /// Up, where a node lacks neighbours.
     Vector3 GetNodeNormalVector(uint32_t node) const;
+    /// Rays go through the mesh.
+    bool LaunchRay(const Ray3&) const { return false; }
 
     // For those who build games.
 
@@ -81,6 +85,8 @@ public:
     void RemoveSelection();
     /// Makes links, lookup table and clusters anew from the nodes' positions.
     void Remesh();
+    /// The mesh has only one level of detail.
+    bool BuildLODs() { return true; }
 
     bool Load(File& file, uint8_t sceneVersion) override;
     bool Save(File& file) override;

@@ -85,7 +85,8 @@ bool Scene::OpenForLoadAndCheckHeader(File& file, uint8_t& version) {
     if (!(path == savePath) && file.OpenForLoad(savePath)) {
         path = savePath;
     } else if (!file.OpenForLoad(path)) {
-        Log::WarningF(Log::kLoadSave, "Cannot open scene file '%s'", path.GetText());
+        Log::WarningF(Log::kLoadSave, "Cannot open scene file '%s'",
+                      SceneFactory::GetFilePath(m_name).GetText());
         return false;
     }
     if (!FileTag::Read(file, m_headerKind)) {

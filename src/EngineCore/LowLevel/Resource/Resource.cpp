@@ -75,8 +75,8 @@ bool Resource::OpenForLoad(File& file, bool binary, const char* extension, bool 
     if (!environment.overridePath.IsEmpty() && open(environment.overridePath)) return true;
     if (open(environment.workPath)) return true;
     file.Close();
-    Log::WarningF(Log::kLoadSave, "Cannot open resource file '%s' for load",
-                  (environment.workPath + path).GetText());
+    // Its place in the game says more than any folder in which the player has looked for it.
+    Log::WarningF(Log::kLoadSave, "Cannot open resource file '%s' for load", path.GetText());
     return false;
 }
 

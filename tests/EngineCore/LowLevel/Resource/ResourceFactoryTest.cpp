@@ -257,8 +257,8 @@ TEST_F(ResourceFactoryTest, ReadsTheOverrideFolderFirst) {
     Testing::LogCapture log;
     EXPECT_FALSE(Get("c")->OpenForLoad(file, true));
     EXPECT_FALSE(file.IsOpen());
-    const std::string path = m_folder / "Resources/Meshes/c.msh";
-    EXPECT_THAT(log.Take(), ElementsAre(Pair(3, "Cannot open resource file '" + path + "' for load")));
+    EXPECT_THAT(log.Take(),
+                ElementsAre(Pair(3, "Cannot open resource file 'Resources/Meshes/c.msh' for load")));
 }
 
 TEST_F(ResourceFactoryTest, ChecksFileHeaders) {
