@@ -152,10 +152,9 @@ TEST_F(FairTest, ShowsAllThatIsThere) {
 
     // What sectors hide from here can't be seen anyway.
     SceneSectorManager& sectors = *GetScene()->GetSectorManager();
-    const uint8_t* visibleSectors = sectors.GetVisibleSectors(GetPlace("Camera"));
+    const SceneSectorPVS* visibleSectors = sectors.GetVisibleSectors(GetPlace("Camera"));
     ASSERT_TRUE(visibleSectors);
-    const int hidden = GetObject("Treasure")->GetSector();
-    EXPECT_FALSE(visibleSectors[hidden / 8] >> hidden % 8 & 1);
+    EXPECT_FALSE(visibleSectors->IsSectorVisible(GetObject("Treasure")->GetSector()));
     sectors.SetPVSComputationArea({});
     EXPECT_EQ(CountChanges(Draw(), whole), 0);
 

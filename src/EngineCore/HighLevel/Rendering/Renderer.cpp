@@ -23,14 +23,18 @@ bool Renderer::DrawPicture(const Scene* scene, bool clear) {
 }
 
 void Renderer::DrawTextures(const Scene* scene) {
-    if (scene) UpdateTerrain(*scene);
-    if (scene) DrawRenderMaps(*scene);
-    m_hud.DrawOffscreenOutputs();
-    if (scene && !m_hud.IsEntireScreenCovered()) UpdateReflections(*scene);
+    // The second eye sees what was made for the first.
+    if (m_eye == 0) {
+        if (scene) UpdateTerrain(*scene);
+        if (scene) DrawRenderMaps(*scene);
+        m_hud.DrawOffscreenOutputs();
+    }
+    if (scene) UpdateReflections(*scene);
 }
 
 void Renderer::DrawScene(const Scene* scene) {
     const Object* camera = m_hud.IsEntireScreenCovered() ? nullptr : GetCamera(scene);
+    if (!camera) m_occlusion.Reset();
     // Nothing of another level, or of what was seen before a menu, belongs in the picture.
     const Scene* seenScene = camera ? scene : nullptr;
     if (std::exchange(m_seenScene, seenScene) != seenScene) m_screenEffects.ForgetFrames();
@@ -40,7 +44,7 @@ void Renderer::DrawScene(const Scene* scene) {
 void Renderer::DrawOverScene() {
     m_hud.Draw(m_stereoAspect);
     DrawMask();
-    if (m_fadeFactor > 0) m_device.BlendColor(m_fadeColor, m_fadeFactor);
+    if (m_fade == kColorFade) m_device.BlendColor(m_fadeColor, m_fadeFactor);
 }
 
 bool Renderer::DrawView(const Scene& scene, const Object& camera, RendererView::Kind kind,
@@ -107,7 +111,7 @@ Renderer::Renderer(GFXDevice& device)
 }
 
 bool Renderer::Draw(Scene* scene, bool clear) {
-    const bool succeeded = DrawFrame(scene, clear);
+    const bool succeeded = m_fade >= kFrozen || DrawFrame(scene, clear);
     EmptyQueries();
     return succeeded;
 }
@@ -176,8 +180,7 @@ void Renderer::SetupAmbience(const RendererView& view) {
 void Renderer::UpdateTerrain(const Scene& scene) {
     const Object* camera = GetCamera(&scene);
     ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;
-    // The second eye sees what was chosen for the first.
-    if (scene.GetTerrain() && m_eye == 0 && lens && SetupLens(*lens, RendererView::kScreen))
+    if (scene.GetTerrain() && lens && SetupLens(*lens, RendererView::kScreen))
         scene.GetTerrain()->Update(camera);
 }
 
@@ -199,7 +202,8 @@ void Renderer::UpdateReflections(const Scene& scene) {
     if (!RendererReflectionManager::IsNeeded(scene) || !lens || !SetupLens(*lens, RendererView::kScreen))
         return;
     const GFXColor hostColor = m_device.GetClearColor();
-    m_reflections.Update(RendererView(scene, *camera, RendererView::kScreen), m_ocean, m_occlusion);
+    m_reflections.Update(RendererView(scene, *camera, RendererView::kScreen), m_hud.IsEntireScreenCovered(),
+                         m_ocean, m_occlusion);
     m_device.SetClearColor(hostColor);
 }
 

@@ -26,6 +26,8 @@ public:
     enum DisplayMode : uint8_t { kEverything, kWireframe, kShadedShapes, kWithoutOverlay };
     /// Black bars, each a tenth of the screen.
     enum Mask : uint8_t { kNoMask, kBarsAboveAndBelow, kBarsAtTheSides };
+    /// From `kFrozen` on, no frame is drawn: what the target shows stays.
+    enum Fade : uint8_t { kNoFade, kColorFade, kFrozen };
 
     explicit Renderer(GFXDevice& device);
     /// What the kernel calls for its renderer.
@@ -42,6 +44,8 @@ public:
         m_occlusion.SetEnabled(options.occlusionCulling);
     }
     void PreparePlayer(GamePlayer* user) override { m_hud.DrawTree(HUDTree::Get(user)); }
+    /// For what hosts and tools lay over the next picture.
+    RendererHUDManager& GetHUDManager() { return m_hud; }
     bool Draw(Scene* scene, bool clear) override;
     bool DrawStereo(Scene* scene, float eyeDistance, float focalDistance, uint8_t mode, bool clear) override;
     bool DrawOverlayMovie(Resource* movie) override;
@@ -68,8 +72,9 @@ public:
     // Over everything else.
 
     void SetMask(Mask mask) { m_mask = mask; }
-    /// A colour over the whole screen, from 0 to 1.
-    void SetFade(GFXColor color, float factor) {
+    /// The colour lies over the whole screen, from 0 to 1.
+    void SetFade(Fade fade, GFXColor color = GFXColor(0x000000FF), float factor = 0) {
+        m_fade = fade;
         m_fadeColor = color;
         m_fadeFactor = factor;
     }
@@ -116,6 +121,7 @@ private:
     std::unique_ptr<RendererOverlay> m_overlay;
     DisplayMode m_displayMode = kEverything;
     Mask m_mask = kNoMask;
+    Fade m_fade = kNoFade;
     GFXColor m_fadeColor;
     float m_fadeFactor = 0;
     /// The height of the screen divided by its width.

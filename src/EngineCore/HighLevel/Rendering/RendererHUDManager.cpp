@@ -60,7 +60,16 @@ void RendererHUDManager::Draw(float aspectFactor) {
     const bool hasElements = std::any_of(m_trees.begin(), m_trees.end(), [](const HUDTree* tree) {
         return !tree->GetTopLevelElements().IsEmpty();
     });
-    if (!hasElements || !m_device.Draw2DBegin(false, aspectFactor)) return;
+    if ((!hasElements && m_texts.IsEmpty()) || !m_device.Draw2DBegin(false, aspectFactor)) return;
+    for (const DrawTextQuery& query : m_texts) {
+        DrawTextWithShadow({.text = query.text.GetText(),
+                            .font = query.font,
+                            .style = {.lineSpacing = 0.05f},
+                            .min = query.min,
+                            .max = query.max,
+                            .alignmentH = query.alignment},
+                           GFXColor(0x000000C0));
+    }
     for (HUDTree* tree : m_trees) {
         for (HUDElement* element : tree->GetTopLevelElements()) DrawTreeElement(*element, {0, 0}, {1, 1}, 1);
     }
@@ -217,8 +226,11 @@ GFX2DText RendererHUDManager::GetText(const Placement& placement) {
 
 void RendererHUDManager::DrawTextWithShadow(const Placement& placement, const GFX2DText& text) {
     const HUDElement& element = placement.element;
-    const GFXColor shadowColor = Fade(element.GetTree().defaultTextShadowColor,
-                                      placement.opacity * element.foregroundColor.GetAlpha() / 255.f);
+    DrawTextWithShadow(text, Fade(element.GetTree().defaultTextShadowColor,
+                                  placement.opacity * element.foregroundColor.GetAlpha() / 255.f));
+}
+
+void RendererHUDManager::DrawTextWithShadow(const GFX2DText& text, GFXColor shadowColor) {
     if (*text.text && shadowColor.GetAlpha() > 0) {
         constexpr Vector2 kOffset = {0.003f, -0.006f};
         GFX2DText shadow = text;

@@ -15,7 +15,16 @@ public:
     void DrawTree(HUDTree* tree) {
         if (tree) m_trees.AddIfNotPresent(tree);
     }
-    void EmptyQueries() { m_trees.RemoveAll(false); }
+    /// Adds white text with a shadow, below the interfaces, in a box of the screen. It is as high as the box,
+    /// and in the middle of it from top to bottom. Without a font, it has the device's.
+    void DrawText(const Vector2& min, const Vector2& max, const char* text, GFXFont* font,
+                  GFX2DText::Alignment alignment) {
+        m_texts.Add({min, max, text, font, alignment});
+    }
+    void EmptyQueries() {
+        m_trees.RemoveAll(false);
+        m_texts.RemoveAll(false);
+    }
 
     void DrawOffscreenOutputs();
     /// Whether nothing of the scene can be seen behind the interface.
@@ -24,6 +33,13 @@ public:
     void Draw(float aspectFactor);
 
 private:
+    struct DrawTextQuery {
+        Vector2 min;
+        Vector2 max;
+        String text;
+        Ref<GFXFont> font;
+        GFX2DText::Alignment alignment;
+    };
     /// Where a component is drawn, and how opaque it is with all that it lies in.
     struct Placement {
         HUDElement& element;
@@ -61,6 +77,7 @@ private:
     void DrawSliderThumb(const Placement& placement);
     void DrawShape(const Placement& placement, GFX2DShape shape);
     void DrawTextWithShadow(const Placement& placement, const GFX2DText& text);
+    void DrawTextWithShadow(const GFX2DText& text, GFXColor shadowColor);
     static GFX2DText GetText(const Placement& placement);
 
     // Lists.
@@ -82,6 +99,7 @@ private:
 
     GFXDevice& m_device;
     Array<HUDTree*> m_trees;
+    Array<DrawTextQuery> m_texts;
     Timer m_cursorTimer;
 };
 

@@ -30,9 +30,10 @@ bool RendererReflectionManager::IsNeeded(const Scene& scene) {
     return (ocean && ocean->HasOcean()) || !scene.GetObjectList(Object::kTypeReflector).IsEmpty();
 }
 
-void RendererReflectionManager::Update(const RendererView& view, RendererOcean& ocean,
+void RendererReflectionManager::Update(const RendererView& view, bool isCovered, RendererOcean& ocean,
                                        RendererOcclusionManager& occlusion) {
-    DrawOceanPictures(view, ocean);
+    // Monitors may show the sea to somebody who has never seen it himself.
+    if (!ocean.HasPictures() || (!isCovered && view.IsOceanInSight())) DrawOceanPictures(view, ocean);
     for (const Object* object : view.GetScene().GetObjectList(Object::kTypeReflector)) {
         if (view.GetVisibility(*object) > 0 && view.IsInFrustum(*object) &&
             !occlusion.IsHidden(view, *object))
@@ -49,8 +50,6 @@ void RendererReflectionManager::DrawOceanPictures(const RendererView& view, Rend
     const Plane surface = {Vector3(0, isAbove ? 1 : -1, 0), Vector3(0, level, 0)};
     const float depth = surface.GetDistanceTo(view.GetPosition());
     const float waves = std::abs(settings.surface.wavesAmplitude) / 2;
-    // Monitors may show the sea to somebody who has never seen it himself.
-    if (!view.IsOceanInSight() && maps.HasPictures()) return;
 
     // Waves and ripples show a little of what is behind the surface, ripples the more the further away they
     // are. Without it, there would be gaps along the shores.

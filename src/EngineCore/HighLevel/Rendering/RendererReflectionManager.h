@@ -16,8 +16,10 @@ public:
         : m_renderer(renderer), m_device(device) {}
 
     static bool IsNeeded(const Scene& scene);
-    /// For the view in which the surfaces will be seen next.
-    void Update(const RendererView& view, RendererOcean& ocean, RendererOcclusionManager& occlusion);
+    /// For the view in which the surfaces will be seen next, unless an interface covers it. Mirrors may be
+    /// seen in the interface, too.
+    void Update(const RendererView& view, bool isCovered, RendererOcean& ocean,
+                RendererOcclusionManager& occlusion);
 
 private:
     void DrawOceanPictures(const RendererView& view, RendererOcean& maps);

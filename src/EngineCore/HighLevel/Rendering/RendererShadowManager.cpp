@@ -9,9 +9,6 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-/// Of the view. Nobody misses the shadows of smaller things.
-constexpr float kSmallestCaster = 0.01f;
-
 /// Of each kind. The others do without shadows.
 constexpr uint32_t kMaxSourceCount = 16;
 
@@ -245,7 +242,8 @@ void RendererShadowManager::AddCaster(const RendererView& view, const Matrix44& 
     shape.screenSize = view.GetLens().ComputeScreenSize(shape.bounds);
     shape.opacity =
         (shape.object ? view.GetVisibility(*shape.object) : 1) * shape.instance->GetOpacity() / 255.f;
-    if (shape.opacity < Math::kEpsilon || shape.screenSize < kSmallestCaster) return;
+    if (shape.opacity < Math::kEpsilon) return;
+    if (shape.screenSize <= view.GetSettings().screenSizes.shadowCasterMin) return;
     const Box bounds = shape.bounds.GetTransformed(worldToLight);
     for (shape.index = 0; shape.index < mesh->GetSubsetCount(); ++shape.index) {
         shape.subset = mesh->GetSubset(shape.index);

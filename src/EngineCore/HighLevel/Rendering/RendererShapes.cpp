@@ -179,6 +179,9 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
     // Positive numbers have the order of their bits, whatever they are.
     const uint32_t distance = std::bit_cast<uint32_t>(toShape.SquaredLength()) & 0x7FFFFFFF;
     if (shape.isSeenThrough) return rank << 32 | ~distance;
+    // What writes no depth would vanish under whatever comes after it: the farthest first, behind the others.
+    constexpr uint64_t kLast = (uint64_t(1) << 54) - 1;
+    if (!shape.material->HasOption(GFXMaterial::kUseDepthWrite)) return rank << 55 | (kLast - distance);
 
     // Draws of one material follow each other where that is faster.
     const bool isGrouped = m_device.GetCapabilities().sortByMaterial;
@@ -186,10 +189,6 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
     // That near shapes hide the others saves work, but nobody sees the order. Only roughly sorted, neighbours
     // in memory stay together, which saves more.
     constexpr int kDistanceBits = 10;
-    // What writes no depth would vanish under whatever comes after it: the farthest first, behind the others.
-    constexpr uint64_t kLast = (uint64_t(1) << 54) - 1;
-    if (!shape.material->HasOption(GFXMaterial::kUseDepthWrite))
-        return rank << 55 | (kLast - (distance >> (31 - kDistanceBits)));
     return rank << 55 | uint64_t(shape.isSky) << 54 | group << kDistanceBits |
            distance >> (31 - kDistanceBits);
 }

@@ -51,8 +51,9 @@ bool RendererView::IsUpsideDown() const {
 }
 
 bool RendererView::IsInSight(const Object& object) const {
-    return (object.HasStatus(Object::kStatusNeverCulled) || IsSectorVisible(object.GetSector())) &&
-           IsInFrustum(object);
+    const bool isHidden = m_visibleSectors && !m_visibleSectors->IsSectorVisible(object.GetSector()) &&
+                          !object.HasStatus(Object::kStatusNeverCulled);
+    return !isHidden && IsInFrustum(object);
 }
 
 bool RendererView::IsOceanInSight() const {
@@ -61,13 +62,14 @@ bool RendererView::IsOceanInSight() const {
     const SceneOcean::Settings& settings = ocean->settings;
     const float height = m_position.y - settings.wavesMeanHeight;
     // Who is among the waves sees them wherever he looks.
-    if (std::abs(height) <= std::abs(settings.surface.wavesAmplitude) / 2 + std::abs(settings.reflectorOffset))
+    if (std::abs(height) <=
+        std::abs(settings.surface.wavesAmplitude) / 2 + std::abs(settings.reflectorOffset))
         return true;
-    for (const Vector3& corner :
-         {Vector3(-1, -1, 1), Vector3(1, -1, 1), Vector3(-1, 1, 1), Vector3(1, 1, 1)}) {
-        Vector3 point;
-        GetLens().UnProjectPoint(point, corner);
-        if ((point.y - m_position.y) * height < 0) return true;
+    for (const Vector2& corner : {Vector2(-1, -1), {1, -1}, {-1, 1}, {1, 1}}) {
+        // Far ends may be too far away for a division.
+        const Vector4 end =
+            GetLens().GetInverseViewProjectionMatrix().TransformVector44({corner.x, corner.y, 1, 1});
+        if ((end.y - m_position.y * end.w) * height < 0) return true;
     }
     return false;
 }
@@ -88,10 +90,6 @@ GFXDrawSettings::Fog RendererView::GetFogKind() const {
     if (m_fog.density <= 0) return GFXDrawSettings::kNoFog;
     return m_fog.flags & SceneSettings::Fog::kByHeight ? GFXDrawSettings::kHeightFog
                                                        : GFXDrawSettings::kDistanceFog;
-}
-
-bool RendererView::IsSectorVisible(int sector) const {
-    return !m_visibleSectors || sector < 0 || m_visibleSectors[sector / 8] >> sector % 8 & 1;
 }
 
 }  // namespace Corvane::EngineCore

@@ -67,8 +67,6 @@ public:
     GFXDrawSettings::Fog GetFogKind() const;
 
 private:
-    bool IsSectorVisible(int sector) const;
-
     const Scene& m_scene;
     const Object& m_camera;
     const Kind m_kind;
@@ -77,8 +75,8 @@ private:
     const SceneSettings::Fog& m_fog;
     Frustum m_frustum;
     const Vector3 m_position;
-    /// One bit for each sector; null when none is hidden from the camera.
-    const uint8_t* m_visibleSectors;
+    /// Null when none is hidden from the camera.
+    const SceneSectorPVS* m_visibleSectors;
 };
 
 }  // namespace Corvane::EngineCore

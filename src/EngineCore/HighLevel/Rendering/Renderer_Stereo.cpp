@@ -14,6 +14,7 @@ enum StereoMode : uint8_t { kAboveAndBelow = 1, kSideBySide = 2, kRowByRow = 3, 
 bool Renderer::DrawStereo(Scene* scene, float eyeDistance, float focalDistance, uint8_t mode, bool clear) {
     GFXRenderTarget* target = m_device.GetRenderTarget();
     if (!target) return false;
+    if (m_fade >= kFrozen) return Draw(scene, clear);
     const Vector2 offset = target->viewportOffset, scale = target->viewportScale;
     Object* camera = scene ? scene->GetActiveCamera() : nullptr;
     ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;

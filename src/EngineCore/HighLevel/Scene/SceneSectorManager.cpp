@@ -224,10 +224,11 @@ bool SceneSectorManager::AreSectorsOverlapping(int a, int b) const {
     return inner == outer;
 }
 
-const uint8_t* SceneSectorManager::GetVisibleSectors(const Vector3& eye) const {
+const SceneSectorPVS* SceneSectorManager::GetVisibleSectors(const Vector3& eye) const {
     if (!m_hasVisibilitySets || !IsInValidPVSArea(eye)) return nullptr;
     const uint32_t sector = FindSector(eye);
-    return sector == kNone ? nullptr : m_sectors[sector].visibilitySet.GetBits().GetData();
+    const bool isKnown = sector != kNone && m_sectors[sector].visibilitySet.Exists();
+    return isKnown ? &m_sectors[sector].visibilitySet : nullptr;
 }
 
 bool SceneSectorManager::FindTerrainHeightMaxInBox(const Box& box, float& height) const {

@@ -75,9 +75,8 @@ public:
     /// Whether objects of the two sectors can meet.
     bool AreSectorsOverlapping(int a, int b) const;
     bool IsInValidPVSArea(const Vector3& point) const { return m_area.Contains(point); }
-    /// One bit for each sector, beginning with the lowest bit of the first byte: whether anything in it can
-    /// be seen from a place. Null when nothing is hidden from there, or nothing is known.
-    const uint8_t* GetVisibleSectors(const Vector3& eye) const;
+    /// What can be seen from a place. Null when nothing is hidden from there, or nothing is known.
+    const SceneSectorPVS* GetVisibleSectors(const Vector3& eye) const;
     /// The top of the terrain's chunks that lie in a box; false when there are none.
     bool FindTerrainHeightMaxInBox(const Box& box, float& height) const;
 

@@ -24,7 +24,10 @@ public:
     void Destroy() { m_bits.Empty(true); }
     bool Exists() const { return !m_bits.IsEmpty(); }
 
-    bool IsSectorVisible(uint32_t sector) const { return m_bits.GetData()[sector / 8] >> sector % 8 & 1; }
+    /// What has no sector, -1, is never hidden.
+    bool IsSectorVisible(int sector) const {
+        return sector < 0 || m_bits.GetData()[sector / 8] >> sector % 8 & 1;
+    }
     void SetSectorVisible(uint32_t sector, bool visible) {
         if (!Exists()) return;
         const auto bit = uint8_t(1 << sector % 8);

@@ -52,8 +52,8 @@ void SceneSettings::TransferLook(File& file, uint8_t version, bool isSaving) {
     const auto section = [&](uint8_t firstVersion, auto&&... fields) {
         return Section(file, version, isSaving, firstVersion, fields...);
     };
-    section(10, screenSizes.unused[3], screenSizes.unused[2])
-        .Since(14, screenSizes.unused[1], screenSizes.unused[0])
+    section(10, screenSizes.unused[2], screenSizes.unused[1])
+        .Since(14, screenSizes.shadowCasterMin, screenSizes.unused[0])
         .Since(26, screenSizes.perPixelLightingMin, screenSizes.specularLightingMin)
         .Since(26, screenSizes.specularLightingFade, screenSizes.normalMappingMin)
         .Since(27, screenSizes.normalMappingFade)

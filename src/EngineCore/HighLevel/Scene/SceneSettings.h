@@ -87,14 +87,15 @@ struct SceneSettings {
         float fadeDistance = 900;
         float maxDistance = 1000;
     };
-    /// From which share of the screen on a shape gets its finer lighting.
+    /// From which share of the screen on a shape gets its finer lighting, and casts shadows.
     struct ScreenSizes {
         float perPixelLightingMin = 0.03f;
         float specularLightingFade = 0.05f;
         float specularLightingMin = 0.02f;
         float normalMappingFade = 0.05f;
         float normalMappingMin = 0.03f;
-        float unused[4] = {0.2f, 0.05f, 0.05f, 0.025f};  ///< stored for the authoring tool
+        float shadowCasterMin = 0.05f;
+        float unused[3] = {0.2f, 0.05f, 0.025f};  ///< stored for the authoring tool
     };
 
     Fog fog;

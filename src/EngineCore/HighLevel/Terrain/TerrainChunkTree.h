@@ -125,6 +125,8 @@ private:
 
     // Meshes.
 
+    /// Cells in a row. With more of them, 2 bytes can't number the vertices.
+    static constexpr uint32_t kMaxMeshSize = 253;
     struct GridPlace;
     struct Border;
     /// Materials and indices, which all nodes share.

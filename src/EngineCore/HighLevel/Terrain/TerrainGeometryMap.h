@@ -23,7 +23,7 @@ public:
 
     /// How many samples there are in a row; 0 for an empty map.
     uint32_t GetSize() const { return m_size; }
-    /// The samples become flat and 0 high. False without memory.
+    /// Another size makes all samples flat and 0 high. False without memory.
     bool SetSize(uint8_t size);
     /// Whole metres between samples, as the authoring tool knows them. The true distance follows from the
     /// chunk's box.

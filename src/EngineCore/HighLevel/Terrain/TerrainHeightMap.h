@@ -11,7 +11,7 @@ public:
 
     uint32_t GetWidth() const { return m_width; }
     uint32_t GetHeight() const { return m_height; }
-    /// Values that are not there yet become 0. False without memory.
+    /// Another size makes all values 0. False without memory.
     bool SetSize(uint16_t width, uint16_t height);
     uint16_t GetUnitSize() const { return m_unitSize; }
     void SetUnitSize(uint16_t size) { m_unitSize = size; }

@@ -11,7 +11,7 @@ class TerrainMaskMap {
 public:
     /// How many values there are in a row. Without any, everything counts in full.
     uint32_t GetSize() const { return m_size; }
-    /// The values become 0. False without memory.
+    /// Another size makes all values 0. False without memory.
     bool SetSize(uint8_t size);
 
     /// From 0 to 255, row after row.

@@ -131,6 +131,8 @@ bool Terrain::Load(File& file, uint8_t) {
 
 bool Terrain::LoadContent(File& file, uint8_t version) {
     Clear();
+    // The player has no use for what the ground was made from.
+    const bool isEdited = EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor;
     const auto loadChunks = [&] {
         Box box;
         uint16_t columnCount, rowCount, count;
@@ -151,7 +153,7 @@ bool Terrain::LoadContent(File& file, uint8_t version) {
     const auto loadMaterialLayers = [&] {
         if (version > 25) file >> settings.emissive;
         if (version > 3) file >> settings.ambient >> settings.diffuse >> settings.specular;
-        return LoadRecords(file, m_materialLayers, version);
+        return !isEdited || LoadRecords(file, m_materialLayers, version);
     };
     const auto loadVegetationLayers = [&] {
         if (!LoadRecords(file, m_vegetationLayers, version)) return false;
@@ -164,8 +166,10 @@ bool Terrain::LoadContent(File& file, uint8_t version) {
         }
         return true;
     };
-    if (!ReadSection(file, loadChunks)) return false;
-    if (!ReadSection(file, [&] { return LoadRecords(file, m_geometryModifiers, version); })) return false;
+    const auto loadGeometryModifiers = [&] {
+        return !isEdited || LoadRecords(file, m_geometryModifiers, version);
+    };
+    if (!ReadSection(file, loadChunks) || !ReadSection(file, loadGeometryModifiers)) return false;
     if (!ReadSection(file, loadMaterialLayers) || !ReadSection(file, loadVegetationLayers)) return false;
     if (version > 31 && !ReadSection(file, [&] { return LoadRecords(file, m_roadLayers, version); }))
         return false;

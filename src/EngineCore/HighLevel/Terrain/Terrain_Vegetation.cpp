@@ -25,14 +25,11 @@ float GetReach(const Layer& layer) {
 struct Terrain::VegetationView {
     Vector3 eye;
     const Frustum& frustum;
-    const uint8_t* visibleSectors;  ///< null when all may be seen
+    const SceneSectorPVS* visibleSectors;  ///< null when all may be seen
 
     bool IsInSight(const Vector3& center, float radius) const {
         return std::all_of(std::begin(frustum.planes), std::end(frustum.planes),
                            [&](const Plane& plane) { return plane.GetDistanceTo(center) >= -radius; });
-    }
-    bool IsSectorVisible(int sector) const {
-        return !visibleSectors || sector < 0 || visibleSectors[sector / 8] >> (sector % 8) & 1;
     }
 };
 
@@ -69,7 +66,8 @@ void Terrain::FindVisiblePlants(const VegetationView& view, uint32_t layerIndex)
             const TerrainChunk& chunk = m_chunks[index];
             const TerrainChunk::EntityAnchors* anchors = chunk.vegetation.Get(layerIndex);
             if (!anchors || anchors->IsEmpty()) continue;
-            if (!view.IsSectorVisible(chunk.object->GetSector())) continue;
+            if (view.visibleSectors && !view.visibleSectors->IsSectorVisible(chunk.object->GetSector()))
+                continue;
             // A tree is seen though the ground below it is not.
             const Vector3 margin = {reach, reach, reach};
             const Box plants = {chunk.boundingBox.min - margin, chunk.boundingBox.max + margin};

@@ -5,7 +5,7 @@
 namespace Corvane::EngineCore {
 
 Ref<GFXPixelBuffer> GFXPixelBuffer::Create(uint32_t count, PixelFormat format) {
-    if (format != kRGB && format != kRGBA) {
+    if (format < kRGB || format > kOther32) {
         Log::Error(Log::kGeneral, "Unknown pixel buffer pixel format");
         return {};
     }

@@ -84,7 +84,8 @@ bool GFXRenderTarget::CopyToTexture(GFXTexture* texture) {
 
 bool GFXRenderTarget::CopyToPixelBuffer(GFXPixelBuffer* buffer, uint16_t x, uint16_t y, uint16_t width,
                                         uint16_t height) {
-    if (!buffer || x >= GetWidth() || y >= GetHeight()) return false;
+    if (!buffer || buffer->GetFormat() > GFXPixelBuffer::kRGBA || x >= GetWidth() || y >= GetHeight())
+        return false;
     const uint32_t columns = std::min<uint32_t>(width, GetWidth() - x);
     const uint32_t rows = std::min<uint32_t>(height, GetHeight() - y);
     if (columns == 0 || rows == 0 || !buffer->Lock(GFXBuffer::kWrite, 0, columns * rows)) return false;

@@ -15,8 +15,10 @@ using Draw = GFXScreenDraw;
 
 /// The smallest picture of the glow has fewer rows than this: so it is about as wide on every screen.
 constexpr uint16_t kGlowRows = 24;
-/// How bright the light around a large white surface is, at an intensity of 1.
-constexpr float kGlowStrength = 5 / 6.f;
+/// The share of its own light that a large bright surface gets from the glow.
+float GetGlowStrength(float intensity) {
+    return std::min(intensity / 3, 1.f) + std::min(intensity / 2, 1.f);
+}
 
 }  // namespace
 
@@ -178,7 +180,7 @@ void GFXScreenEffects::Bloom() {
         ++last;
     }
     // All of them together.
-    const float share = kGlowStrength * bloom.intensity / float(last + 1);
+    const float share = GetGlowStrength(bloom.intensity) / float(last + 1);
     Draw(m_device, m_levels[last].back.object).Picture(m_levels[last].front.color, Draw::kReplace, share);
     for (uint32_t i = last; i-- > 0;) {
         Draw(m_device, m_levels[i].back.object)

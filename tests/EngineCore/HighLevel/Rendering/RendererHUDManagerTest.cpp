@@ -57,6 +57,34 @@ protected:
 
 }  // namespace
 
+TEST_F(RendererHUDManagerTest, DrawsTextsOfHostsOnce) {
+    m_scene->GetSettings().background.color = GFXColor(0x204060FF);
+    const Picture empty = Draw();
+    {
+        const Ref<GFXFont> font = CreateFont();
+        RendererHUDManager& manager = m_renderer->GetHUDManager();
+        manager.DrawText({-0.9f, 0.4f}, {0.9f, 0.9f}, "HHH", font, GFX2DText::kLeft);
+        manager.DrawText({-0.9f, -0.9f}, {0.9f, -0.4f}, "HHH", font, GFX2DText::kRight);
+    }
+    const Picture picture = Draw();
+    Screen::Save(picture, "-shown");
+    // How much of a quarter of the screen is white.
+    const auto countWhite = [&](int left, int bottom) {
+        int count = 0;
+        for (int y = 0; y < Screen::kHeight / 2; ++y) {
+            for (int x = 0; x < Screen::kWidth / 2; ++x)
+                count +=
+                    picture.At(left * Screen::kWidth / 2 + x, bottom * Screen::kHeight / 2 + y) == 0xFFFFFFFF;
+        }
+        return count;
+    };
+    EXPECT_GT(countWhite(0, 1), 500);
+    EXPECT_GT(countWhite(1, 0), 500);
+    EXPECT_GT(countWhite(0, 1), countWhite(1, 1));
+    EXPECT_GT(countWhite(1, 0), countWhite(0, 0));
+    EXPECT_TRUE(Screen::IsSame(Draw(), empty, 0));
+}
+
 /// Everything at once, to be looked at.
 TEST_F(RendererHUDManagerTest, DrawsEveryKindOfComponent) {
     m_tree->defaultFont = CreateFont();

@@ -115,4 +115,23 @@ TEST_F(RendererOcclusionManagerTest, HiddenMirrorsShowNothing) {
     EXPECT_GT(countCalls(), hidden + 20);
 }
 
+TEST_F(RendererOcclusionManagerTest, AsksNothingBehindAMenu) {
+    AddVisible(Object::kTypeReflector, {})->GetTransform().Target({0, 0, 1}, {0, 1, 0}, 1, Space::kGlobal);
+    m_user = m_game->CreatePlayer(0, true);
+    HUDElement* menu = HUDTree::Get(m_user)->CreateElement(HUDElement::kTypeContainer);
+    menu->SetSize({2, 2});
+    menu->backgroundColor = GFXColor(0x102040FF);
+    const auto countCallsAfter = [&](int frameCount) {
+        menu->SetFlag(HUDElement::kVisible, true);
+        for (int i = 0; i < frameCount; ++i) Draw();
+        menu->SetFlag(HUDElement::kVisible, false);
+        const int calls = Testing::GetGLCallCount();
+        Wait();
+        return Testing::GetGLCallCount() - calls;
+    };
+    Wait();
+    const int calls = countCallsAfter(2);
+    EXPECT_LT(countCallsAfter(200), calls + 100);
+}
+
 }  // namespace Corvane::EngineCore

@@ -1,5 +1,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererOcean.h"
 
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
+#include "tests/Support/GLCalls.h"
 #include "tests/Support/RenderingTest.h"
 
 namespace Corvane::EngineCore {
@@ -134,6 +136,12 @@ TEST_F(RendererOceanTest, MirrorsWhatStandsInIt) {
         EXPECT_EQ(AtInTile({-1, -1, 0.5f}), 0x0000FFFFu);
     }
 
+    for (const float distance : {1e3f, 1e6f, 1e9f, Math::kLargest}) {
+        m_camera->GetCameraAttributes()->maxViewDistance = distance;
+        EXPECT_EQ(At(Draw(), {-1, -1, 0.5f}), 0x0000FFFFu) << distance;
+    }
+    m_camera->GetCameraAttributes()->maxViewDistance = 30;
+
     // It also stands in a lost context, and on a screen that is turned.
     Kernel::GetInstance()->HandleGraphicContextLoss();
     GFXDevice& device = *GFXDevice::GetInstance();
@@ -196,6 +204,54 @@ TEST_F(RendererOceanTest, StandsWhereScriptsFindIt) {
         }
         EXPECT_EQ(wrong, 0);
     }
+}
+
+TEST_F(RendererOceanTest, CostsNothingWhereNobodySeesIt) {
+    const auto countCalls = [this] {
+        Draw();
+        const int calls = Testing::GetGLCallCount();
+        Draw();
+        return Testing::GetGLCallCount() - calls;
+    };
+    m_user = m_game->CreatePlayer(0, true);
+    HUDElement* menu = HUDTree::Get(m_user)->CreateElement(HUDElement::kTypeContainer);
+    menu->SetSize({2, 2});
+    menu->backgroundColor = GFXColor(0x102040FF);
+    const struct {
+        const char* name;
+        Vector3 target;
+        bool hasMenu, isSeen;
+    } rows[] = {{"he looks down", {0, 5, -10}, false, true},
+                {"he looks up", {0, 20, -1}, false, false},
+                {"a menu is before it", {0, 5, -10}, true, false}};
+    for (const auto& row : rows) {
+        PlaceCamera({0, 10, 0}, row.target);
+        menu->SetFlag(HUDElement::kVisible, row.hasMenu);
+        ASSERT_TRUE(m_ocean->CreateOcean(64, 1, 4));
+        const int calls = countCalls();
+        m_ocean->DestroyOcean();
+        EXPECT_EQ(calls > countCalls(), row.isSeen) << row.name;
+    }
+}
+
+/// The player himself looks up.
+TEST_F(RendererOceanTest, MonitorsShowIt) {
+    m_scene->GetSettings().background.color = GFXColor(0xFF0000FF);
+    m_ocean->settings.surface.fresnelBias = 1;
+    m_ocean->settings.surface.surfaceColor = GFXColor(0x0000FF00);
+    const auto map = Ref<GFXRenderMap>::Adopt(
+        static_cast<GFXRenderMap*>(Resource::GetFactory()->CreateTemporaryResource(Resource::kRenderMap)));
+    Object* other = AddVisible(Object::kTypeCamera, {0, 10, 0});
+    other->GetTransform().Target({0, 5, -10}, {0, 1, 0}, 1, Space::kGlobal);
+    other->GetCameraAttributes()->renderMap = map;
+    m_user = m_game->CreatePlayer(0, true);
+    HUDElement* monitor = HUDTree::Get(m_user)->CreateElement(HUDElement::kTypeRenderMap);
+    monitor->SetSize({1, 1});
+    monitor->renderMap = map;
+    monitor->foregroundColor = GFXColor(0x808080FF);
+    PlaceCamera({0, 10, 0}, {0, 20, -1});
+    Draw();
+    EXPECT_EQ(Draw().At(Screen::kWidth / 2, Screen::kHeight / 2), 0x0000FFFFu);
 }
 
 TEST_F(RendererOceanTest, ShinesInTheEvening) {

@@ -106,6 +106,15 @@ TEST_F(RendererReflectionManagerTest, ShowsWhatIsBeforeAMirrorAndBehindIt) {
     EXPECT_EQ(At(picture, {1.5f, -1, -5}), 0x00FF00FFu);
 }
 
+/// Editors and hosts may put anything there.
+TEST_F(RendererReflectionManagerTest, OnlyRenderMapsAreDrawnInto) {
+    const Ref<GFXTexture> texture = GFXTexture::CreateTemporary();
+    texture->CreateColor24(8, 8, GFXTexture::kStatic);
+    m_reflector->GetReflectorAttributes()->reflection.renderMap = texture;
+    Draw();
+    EXPECT_EQ(texture->GetWidth(), 8);
+}
+
 TEST_F(RendererReflectionManagerTest, SignsAndParticlesStandUprightInAMirror) {
     ObjectReflectorAttributes& reflector = *m_reflector->GetReflectorAttributes();
     reflector.reflection.renderMap = GFXRenderMap::Create();

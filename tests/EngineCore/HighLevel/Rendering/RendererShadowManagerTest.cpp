@@ -111,6 +111,8 @@ TEST_F(RendererShadowManagerTest, DarkensWhatTheSunDoesNotReach) {
          [&] {
              card->GetTransform().SetScale({0.01f, 0.01f, 0.01f});
          }},
+        {"the scene wants larger ones", '-',
+         [&] { m_scene->GetSettings().screenSizes.shadowCasterMin = 0.5f; }},
         {"light casts none", '-', [&] { sun.flags &= ~Light::kCastsShadows; }},
         {"light is for one object only", 'x', [&] { sun.flags |= Light::kOnParentOnly; }},
         {"light is a black lamp", '-', [&] { sun.type = Light::kPoint; }},
@@ -134,6 +136,7 @@ TEST_F(RendererShadowManagerTest, DarkensWhatTheSunDoesNotReach) {
         sun.flags = kCasting;
         sun.type = Light::kDirectional;
         settings.fadeDistance = 900, settings.maxDistance = 1000;
+        m_scene->GetSettings().screenSizes = {};
     }
     Kernel::GetInstance()->HandleGraphicContextLoss();
     EXPECT_EQ(At(Draw(), 2.5f, 0), 'x');
@@ -231,6 +234,20 @@ TEST_F(RendererShadowManagerTest, NearReceiversLeaveShadowsFine) {
     EXPECT_LE(CountChanges(fine, Draw({.softShadows = false})), wrong * 5 / 4);
 }
 
+/// The far end of such a view lies nearly in the infinite.
+TEST_F(RendererShadowManagerTest, CamerasMaySeeVeryFar) {
+    AddFloor();
+    AddCard();
+    ObjectCameraAttributes& lens = *m_camera->GetCameraAttributes();
+    lens.minViewDistance = 0.1f;
+    for (const float distance : {1e3f, 1e7f, 1e12f, Math::kLargest}) {
+        lens.maxViewDistance = distance;
+        const Picture picture = Draw();
+        EXPECT_EQ(At(picture, 2.5f, 0), 'x') << distance;
+        EXPECT_EQ(At(picture, 3.5f, 0), '-') << distance;
+    }
+}
+
 /// The steps of a map's depths grow with the way to the farthest caster, but no surface shades itself.
 TEST_F(RendererShadowManagerTest, DistantCastersLeaveNoStripes) {
     AddFloor()->GetShapeAttributes()->GetMeshInstance()->GetMaterial(0)->SetOption(
@@ -238,6 +255,7 @@ TEST_F(RendererShadowManagerTest, DistantCastersLeaveNoStripes) {
     // It shades the right half of the picture.
     constexpr float kSize = 100, kWay = 10000;
     AddShape(CreateBox({kSize, kSize, kSize}), CreateShadowMaterial(), {kSize - kWay, kWay, 0});
+    m_scene->GetSettings().screenSizes.shadowCasterMin = 0;
     Object* lamp = AddLight(Light::kPoint, GFXColor(0x010101FF), {0, 400, 0});
     lamp->GetLightAttributes()->range = 1000;
     for (const bool isLamp : {false, true}) {
@@ -377,7 +395,7 @@ TEST_F(RendererShadowManagerTest, SmallGPUsDoWithoutShadows) {
     EXPECT_FALSE(device.GetCapabilities().shadows);
     Testing::SetMaxUniforms(0);
     device.EditCapabilities().shadows = true;
-    device.ReloadShaders();
+    device.GetPrograms().ReloadShaders();
     EXPECT_EQ(At(Draw(), 2.5f, 0), 'x');
 }
 

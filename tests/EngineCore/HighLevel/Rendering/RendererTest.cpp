@@ -143,6 +143,29 @@ TEST_F(RendererTest, DrawsInOrder) {
     EXPECT_TRUE(IsNear(At(picture, 3, 0), 0x404080FF));
 }
 
+/// Two signs hang on a wall, one over the other. Only the wall writes its depth.
+TEST_F(RendererTest, SignsHangBeforeTheirWall) {
+    std::vector<Ref<GFXMaterial>> materials;
+    for (int i = 0; i < 3; ++i) materials.push_back(CreateMaterial(GFXColor(0u)));
+    std::vector<Object*> objects;
+    for (const float side : {2.f, 4.f, 8.f})
+        objects.push_back(AddShape(CreateBox({side, side, 0.1f}), nullptr, {0, 0, -side / 8}));
+    // Draws are also sorted by their materials' places in memory.
+    std::vector<int> order = {0, 1, 2};
+    do {
+        for (int i = 0; i < 3; ++i) {
+            GFXMaterial* material = materials[order[i]];
+            material->emissive = i == 0 ? kRed : i == 1 ? kGreen : kBlue;
+            material->SetOption(GFXMaterial::kUseDepthWrite, i == 2);
+            objects[i]->GetShapeAttributes()->GetMeshInstance()->SetMaterial(0, material);
+        }
+        const Picture picture = Draw();
+        EXPECT_EQ(At(picture, 0, 0), 0xFF0000FFu);
+        EXPECT_EQ(At(picture, 1.5f, 0), 0x00FF00FFu);
+        EXPECT_EQ(At(picture, 3, 0), 0x0000FFFFu);
+    } while (std::next_permutation(order.begin(), order.end()));
+}
+
 TEST_F(RendererTest, DrawsBeforeTheSky) {
     const Ref<GFXMaterial> sky = CreateMaterial(kBlue), cloud = CreateMaterial(kRed);
     sky->SetOption(GFXMaterial::kDoubleSided, true);
@@ -242,6 +265,38 @@ TEST_F(RendererTest, LightsReachWhatTheyAreMeantFor) {
         EXPECT_EQ(lit, row.lit) << row.name;
         if (row.parent) row.parent->GetGroupAttributes()->RemoveSubObject(lamp, true);
     }
+}
+
+/// Whatever has happened to the mesh on the way into the world.
+TEST_F(RendererTest, LampsLightWhatIsRightBeforeThem) {
+    const Ref<GFXMaterial> white = CreateLitMaterial(GFXColor(0x808080FF));
+    white->SetOption(GFXMaterial::kUsePerPixelDynLighting, true);
+    m_scene->GetSettings().ambientColor = GFXColor(0x000000FF);
+    Object* lamp = AddLight(ObjectLightAttributes::kPoint, GFXColor(0xFFFFFFFF), {});
+    lamp->GetLightAttributes()->range = 1;
+    const auto expectLit = [&](const Vector3& point) {
+        lamp->GetTransform().SetTranslation(point + Vector3(0, 0, 0.5f), Space::kGlobal);
+        EXPECT_GT(At(Draw(), point.x, point.y) >> 24, 0x10u) << point.x << ", " << point.y;
+    };
+    Quaternion turn;
+    turn.SetAngles(0, Math::kPi / 2, 0);
+    const Ref<GFXMesh> card = CreateMesh([](GFXMeshSubset* subset) {
+        GFXMeshGenerator::GeneratePlane(subset, {}, {1, 0, 0}, {0, 1, 0}, 8, 1, 2);
+    });
+    Object* sign = AddShape(card, white, {0, 2, 0});
+    sign->GetTransform().SetRotation(turn, Space::kGlobal);
+    sign->GetShapeAttributes()->GetMeshInstance()->SetOption(GFXMeshInstance::kPointBillboard, true);
+    for (const float x : {-3.f, 0.f, 3.f}) expectLit({x, 2, 0});
+
+    Object* group = AddVisible(Object::kTypeGroup, {});
+    Object* plate = AddShape(CreateBox({6, 1, 0.01f}), white, {});
+    group->GetGroupAttributes()->AddSubObject(plate, false);
+    turn.SetAngles(0, 0, -Math::kPi / 4);
+    plate->GetTransform().SetRotation(turn, Space::kParent);
+    group->GetTransform().SetScale({2, 0.7f, 1});
+    group->Update(true);
+    for (const float x : {-2.f, -1.f, 0.f, 1.f, 2.f})
+        expectLit(plate->GetTransform().GetGlobalMatrix().TransformVector34({x, 0, 0}));
 }
 
 /// The lamp reaches every other ball.
@@ -508,7 +563,7 @@ TEST_F(RendererTest, EyesThatShareTheScreenKeepToTheirOwnLines) {
     texture->CreateColor24(1, 1, GFXTexture::kStatic, kTexels);
     m_scene->GetSettings().background.texture = texture;
     m_scene->GetSettings().monochrome = {.master = 1, .red = 1, .green = 1, .blue = 1};
-    m_renderer->SetFade(GFXColor(0x00FF00FF), 0.5f);
+    m_renderer->SetFade(Renderer::kColorFade, GFXColor(0x00FF00FF), 0.5f);
     const Picture picture = Draw();
     for (const uint8_t mode : {3, 4}) {
         EXPECT_TRUE(m_renderer->DrawStereo(m_scene, 0, 10, mode, true));
@@ -524,14 +579,20 @@ TEST_F(RendererTest, LaysMaskAndFadeOverEverything) {
     EXPECT_EQ(At(picture, 0, -3.1f), 0x000000FFu);
     EXPECT_EQ(At(picture, 0, 2.9f), 0x00FF00FFu);
     m_renderer->SetMask(Renderer::kBarsAtTheSides);
-    m_renderer->SetFade(GFXColor(0xFF0000FF), 1);
+    m_renderer->SetFade(Renderer::kColorFade, GFXColor(0xFF0000FF), 1);
     picture = Draw();
     EXPECT_EQ(At(picture, 0, 3.1f), 0xFE0000FFu);
-    m_renderer->SetFade(GFXColor(0xFF0000FF), 0);
+    m_renderer->SetFade(Renderer::kNoFade);
     picture = Draw();
     EXPECT_EQ(At(picture, 0, 3.1f), 0x00FF00FFu);
     EXPECT_EQ(At(picture, 4.2f, 0), 0x000000FFu);
     EXPECT_EQ(At(picture, -4.2f, 0), 0x000000FFu);
+
+    m_renderer->SetFade(Renderer::kFrozen);
+    m_renderer->SetMask(Renderer::kNoMask);
+    EXPECT_TRUE(Screen::IsSame(Draw(), picture, 0));
+    EXPECT_TRUE(m_renderer->DrawStereo(m_scene, 0, 10, 3, true));
+    EXPECT_TRUE(Screen::IsSame(Screen::ReadPixels(), picture, 0));
 }
 
 TEST_F(RendererTest, DrawsWithoutAnythingToDraw) {

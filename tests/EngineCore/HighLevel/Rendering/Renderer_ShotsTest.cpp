@@ -76,7 +76,7 @@ TEST_F(RendererShotsTest, TilesMakeTheWholePicture) {
     outlined->SetOption(GFXMaterial::kUseOutline, true);
     AddShape(CreateBox({2, 3, 2}), outlined, {-2, 0.5f, 0});
     m_renderer->SetMask(Renderer::kBarsAboveAndBelow);
-    m_renderer->SetFade(GFXColor(0x00FF00FF), 0.2f);
+    m_renderer->SetFade(Renderer::kColorFade, GFXColor(0x00FF00FF), 0.2f);
 
     m_user = m_game->CreatePlayer(0, true);
     HUDTree& tree = *HUDTree::Get(m_user);

@@ -31,8 +31,8 @@ protected:
         Object* object = Add(0, place);
         const int sector = object->GetSector();
         m_scene->RemoveObject(object, false);
-        const uint8_t* visible = m_sectors.GetVisibleSectors(eye);
-        return !visible || sector < 0 || visible[sector / 8] >> sector % 8 & 1;
+        const SceneSectorPVS* visible = m_sectors.GetVisibleSectors(eye);
+        return !visible || visible->IsSectorVisible(sector);
     }
     std::string Save() {
         File file;

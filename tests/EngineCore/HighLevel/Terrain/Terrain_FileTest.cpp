@@ -17,7 +17,11 @@ float GetHills(float x, float z) {
 
 class Terrain_FileTest : public Testing::SceneTest {
 protected:
-    Terrain_FileTest() { EXPECT_TRUE(m_scene->CreateTerrain()); }
+    Terrain_FileTest() {
+        EXPECT_TRUE(m_scene->CreateTerrain());
+        SetMode(EngineEnvironment::Mode::kEditor);
+    }
+    static void SetMode(EngineEnvironment::Mode mode) { EngineEnvironment::Edit().mode = mode; }
     Terrain& GetTerrain() const { return *m_scene->GetTerrain(); }
 
     template <typename Write>
@@ -218,6 +222,20 @@ TEST_F(Terrain_FileTest, LoadsWhatItHasSaved) {
     EXPECT_EQ(Save(), record);
 }
 
+TEST_F(Terrain_FileTest, ThePlayerLeavesOutWhatItWasMadeFrom) {
+    FillTerrain();
+    const std::string record = Save();
+    SetMode(EngineEnvironment::Mode::kRuntime);
+    ASSERT_TRUE(Load(record));
+    EXPECT_TRUE(GetTerrain().GetGeometryModifiers().IsEmpty());
+    EXPECT_TRUE(GetTerrain().GetMaterialLayers().IsEmpty());
+    // All the rest is there.
+    EXPECT_EQ(GetTerrain().settings.emissive, GFXColor(0x10203040));
+    EXPECT_EQ(GetTerrain().GetVegetationLayers().GetCount(), 2u);
+    EXPECT_EQ(GetTerrain().GetRoadLayers().GetCount(), 1u);
+    EXPECT_EQ(GetTerrain().GetChunkTree().GetNodes().GetCount(), 5u);
+}
+
 TEST_F(Terrain_FileTest, GoesWithTheScene) {
     FillTerrain();
     m_scene->SetPersistant("Level");
@@ -360,6 +378,7 @@ TEST_F(Terrain_FileTest, TellsWhatItRefersTo) {
     FillTerrain();
     GetTerrain().GetChunkTree().SetNodeMapNameAt(0, TerrainChunk::kAlbedoMap, "Coarse");
     GetTerrain().SetChunkModifiedAt(1, TerrainChunk::kLightMapModified);
+    SetMode(EngineEnvironment::Mode::kRuntime);
     using Names = std::vector<std::string>;
     const auto getNames = [&](uint32_t type, bool onlyModified) {
         ResourceRefs refs = {{Resource::kTexture, "Coarse"}};
@@ -375,7 +394,7 @@ TEST_F(Terrain_FileTest, TellsWhatItRefersTo) {
     GetTerrain().settings.flags |= Terrain::kKeepsNodeTexturesSecret;
     EXPECT_EQ(getNames(Resource::kTexture, false), Names{"Coarse"});
     // In the editor, what the land was made from counts, too.
-    EngineEnvironment::Edit().mode = EngineEnvironment::Mode::kEditor;
+    SetMode(EngineEnvironment::Mode::kEditor);
     EXPECT_EQ(getNames(ResourceRef::kEveryType, false), (Names{"Coarse", "Heights", "RockAlbedo"}));
 }
 

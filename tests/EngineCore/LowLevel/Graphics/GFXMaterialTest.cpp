@@ -379,8 +379,9 @@ TEST_F(GFXMaterialTest, ShowsItsMapsAsTheModifiersMoveThem) {
         matrix.m[13] = get(Modifier::kTranslationV);
         vertex.aTexMatrix[i] = 1;
     }
-    ASSERT_TRUE(device->SetupGenericLinkedProgram(device->GetGenericVertexProgramID(vertex),
-                                                  device->GetGenericFragmentProgramID(fragment)));
+    ASSERT_TRUE(device->GetPrograms().SetupGenericLinkedProgram(
+        device->GetPrograms().GetGenericVertexProgramID(vertex),
+        device->GetPrograms().GetGenericFragmentProgramID(fragment)));
     context.material.emissive = GFXColor(0x808080FF);
     context.SetFragmentProgramConstant(0, GFXDeviceContext::kFPAlphaParams, 0, 0, 0, 1);
     context.projectionMatrix.CreateOrtho({0, 0}, {1, 1}, -1, 1);

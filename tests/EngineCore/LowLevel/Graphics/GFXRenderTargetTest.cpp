@@ -74,6 +74,14 @@ TEST_F(GFXRenderTargetTest, CopiesToPixelBuffers) {
     }
     EXPECT_FALSE(GetTarget().CopyToPixelBuffer(nullptr, 0, 0, 1, 1));
     EXPECT_FALSE(GFXPixelBuffer::Create(10, GFXPixelBuffer::PixelFormat(5)));
+    for (const auto& [format, size] :
+         {std::pair(GFXPixelBuffer::kOther24, 3u), {GFXPixelBuffer::kOther32, 4u}}) {
+        const Ref<GFXPixelBuffer> buffer = GFXPixelBuffer::Create(10, format);
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(buffer->GetBytesPerPixel(), size);
+        EXPECT_TRUE(buffer->Lock(GFXBuffer::kWrite));
+        EXPECT_FALSE(GetTarget().CopyToPixelBuffer(buffer, 0, 0, 2, 2)) << "the GL has no such pixels";
+    }
     log.Take();
     EXPECT_FALSE(GFXPixelBuffer::Create(0, GFXPixelBuffer::kRGB)->Lock(GFXBuffer::kRead));
     EXPECT_THAT(log.Take(), ElementsAre(Pair(Log::kDebug, "Locking an empty pixel buffer")));

@@ -107,6 +107,17 @@ TEST_F(GFXScreenEffectsTest, ChangesColors) {
     }
 }
 
+TEST_F(GFXScreenEffectsTest, PicturesAreDrawnInShadesOfGrey) {
+    const Ref<GFXTexture> picture = GFXTexture::CreateTemporary();
+    constexpr uint8_t kTexels[] = {255, 128, 0};
+    ASSERT_TRUE(picture->CreateColor24(1, 1, GFXTexture::kStatic, kTexels));
+    device->Clear(true, true, true, GFXColor(0x000000FF));
+    GFXScreenDraw(*device).Luminance(*picture, GFXScreenDraw::kReplace, 1);
+    EXPECT_TRUE(IsColor(ReadPixels(), 0x979797FF, 2));
+    GFXScreenDraw(*device).Luminance(*picture, GFXScreenDraw::kAdd, 0.5f);
+    EXPECT_TRUE(IsColor(ReadPixels(), 0xE2E2E2FF, 3));
+}
+
 TEST_F(GFXScreenEffectsTest, SlowDevicesChangeColorsAlone) {
     Settings colors;
     colors.levels = {2, 1, 0.5f};
@@ -130,11 +141,9 @@ TEST_F(GFXScreenEffectsTest, BloomIsAsStrongAsItsSettings) {
     const struct {
         float threshold, intensity;
         uint32_t color, bloomed;
-    } rows[] = {{0.5f, 0.5f, 0x999999FF, 0xD9D9D9FF},
-                {0.5f, 1, 0x999999FF, 0xFFFFFFFF},
-                {0.25f, 0.5f, 0x666666FF, 0x919191FF},
-                {0.9f, 0.5f, 0xFFE080FF, 0xFFE080FF},
-                {0.75f, 1, 0x996633FF, 0x996633FF}};
+    } rows[] = {{0.5f, 0.5f, 0x999999FF, 0xD9D9D9FF},  {0.5f, 1, 0x999999FF, 0xFFFFFFFF},
+                {0.25f, 0.5f, 0x666666FF, 0x919191FF}, {0, 3, 0x333333FF, 0x999999FF},
+                {0.9f, 0.5f, 0xFFE080FF, 0xFFE080FF},  {0.75f, 1, 0x996633FF, 0x996633FF}};
     for (const auto& row : rows) {
         Settings settings;
         settings.bloom = {.intensity = row.intensity, .threshold = row.threshold, .coloring = 1};

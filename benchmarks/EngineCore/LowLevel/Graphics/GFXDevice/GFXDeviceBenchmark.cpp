@@ -17,7 +17,8 @@ GFXDevice* GetDevice() {
     GFXDeviceContext& context = device->GetRenderTarget()->GetContext();
     context.Reset();
     device->SetupViewport(1);
-    device->SetupSpecialLinkedProgram(SpecialProgram::kWholePicture, SpecialProgram::kDoubledTexture);
+    device->GetPrograms().SetupSpecialLinkedProgram(SpecialProgram::kWholePicture,
+                                                    SpecialProgram::kDoubledTexture);
     context.stages[0].texture = device->GetDummyTexture().GetDeviceTexture();
     GFXVertexBuffer* quad = device->Get2DQuadBuffer();
     context.streams[GFXDeviceContext::kPositionStream] = {nullptr, quad->GetDeviceBuffer(), quad->GetStride(),

@@ -93,9 +93,7 @@ void GFXDevice::Shutdown() {
     ReleaseOwnResources();
     FreeFrameBuffers();
     GFXDeviceContext::SetCurrent(nullptr);
-    DestroyLinkedPrograms();
-    DestroyVertexPrograms();
-    DestroyFragmentPrograms();
+    m_programs.ReloadShaders();
 
     Log::Message(Log::kGeneral, "Releasing current render target...");
     m_renderTarget = nullptr;
@@ -117,7 +115,7 @@ void GFXDevice::HandleGraphicContextLoss() {
     m_noiseTexture.DestroyDeviceData();
     m_projectorPass = {};
     RestoreFrameBuffers();
-    ReloadShaders();
+    m_programs.ReloadShaders();
 }
 
 void GFXDevice::SetRenderTarget(GFXRenderTarget* target) {

@@ -14,7 +14,7 @@
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXCapabilities.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDeviceContext.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDrawingState.h"
-#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXPrograms.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXProgramLibrary.h"
 #include "EngineCore/LowLevel/Graphics/GFXSurface.h"
 #include "EngineCore/LowLevel/Graphics/GFXVertexRing.h"
 
@@ -273,51 +273,9 @@ public:
     /// Made on first use; null when it could not be made.
     ProjectorPass* GetProjectorPass();
 
-    // Programs: made on first use, from identifiers that tell what they must do.
-
-    /// 0 on a device without programs.
-    uint32_t GetGenericVertexProgramID(const VPUConfig& config) const;
-    uint32_t GetGenericFragmentProgramID(const FPUConfig& config) const;
-    bool CreateGenericVertexProgram(uint32_t id);
-    bool CreateSpecialVertexProgram(uint32_t id);
-    bool CreateGenericFragmentProgram(uint32_t id);
-    bool CreateSpecialFragmentProgram(uint32_t id);
-    /// The key is that of `LinkedProgram::GetKey`.
-    bool CreateGenericLinkedProgram(uint64_t key);
-    bool CreateSpecialLinkedProgram(uint64_t key);
-    bool CompileVertexProgram(VertexProgram& program, const char* text);
-    bool CompileFragmentProgram(FragmentProgram& program, const char* text);
-    bool DestroyVertexProgram(uint32_t shader);
-    bool DestroyFragmentProgram(uint32_t shader);
-    bool DestroyLinkedProgram(uint32_t program);
-    void DestroyVertexPrograms();
-    void DestroyFragmentPrograms();
-    void DestroyLinkedPrograms();
-    /// Forgets every program; the next draws make them again.
-    void ReloadShaders();
-    /// Make a pair the current context's program, after building what is missing.
-    bool SetupSpecialLinkedProgram(uint32_t vertexID, uint32_t fragmentID);
-    bool SetupGenericLinkedProgram(uint32_t vertexID, uint32_t fragmentID);
+    GFXProgramLibrary& GetPrograms() { return m_programs; }
     /// Writes the text of every program that compiles below the work path.
-    void EnableShadersDumping(bool enable) { m_dumpShaders = enable; }
-    void DumpProgramToFile(uint32_t id, const char* text, bool special, bool fragment);
-
-    // Texts of the programs, in GLSL or, for `ProgramTranslator`, in the ARB assembly language. Empty when
-    // there is none.
-
-    static String GenSpecialVertexProgramString_GLSL(uint32_t id);
-    static String GenSpecialFragmentProgramString_GLSL(uint32_t id);
-    /// `matrixCount` becomes the number of joints that fit in, with the other uniforms, when the program
-    /// skins.
-    static String GenGenericVertexProgramString_ARBVP(uint32_t id, uint32_t uniformVectors,
-                                                      uint16_t& matrixCount);
-    /// Only for programs that are used so much that they are written by hand.
-    static String GenGenericFragmentProgramString_GLSL(uint32_t id);
-    static String GenGenericFragmentProgramString_ARBFP(uint32_t id);
-    /// The text of a generic program, with what else its identifier may ask for.
-    static String AddShadowToVertexProgram(uint32_t id, const String& text);
-    static String AddCutToFragmentProgram(uint32_t id, const String& text);
-    static String AddShadowToFragmentProgram(uint32_t id, const String& text);
+    void EnableShadersDumping(bool enable) { m_programs.EnableShadersDumping(enable); }
 
 private:
     bool IsDrawingOffScreen() const { return m_renderToTexture.current || m_renderToFramebuffer.current; }
@@ -401,9 +359,7 @@ private:
     Ref<GFXMaterial> m_dummyMaterial;
     ProjectorPass m_projectorPass;
 
-    bool m_dumpShaders = false;
-    ProgramCache m_genericPrograms;
-    ProgramCache m_specialPrograms;
+    GFXProgramLibrary m_programs{m_capabilities};
 };
 
 }  // namespace Corvane::EngineCore

@@ -127,7 +127,8 @@ bool GFXDevice::Draw2DBegin(bool noScreenRotation, float aspectFactor) {
     context->Reset();
     ReleaseSources();
     SetupViewport(aspectFactor);
-    return SetupSpecialLinkedProgram(SpecialProgram::kColoredVertices, SpecialProgram::kDoubledTexture) &&
+    return m_programs.SetupSpecialLinkedProgram(SpecialProgram::kColoredVertices,
+                                                SpecialProgram::kDoubledTexture) &&
            m_canvas.Begin(*this, noScreenRotation ? ScreenRotation() : m_viewportRotation, aspectFactor);
 }
 
@@ -215,7 +216,8 @@ void GFXDevice::BlendColor(GFXColor color, float opacity) {
 bool GFXDevice::PrepareStencilForStereoRendering(bool horizontal) {
     if (!Draw2DBegin(true)) return false;
     GFXDeviceContext& context = *GFXDeviceContext::GetCurrent();
-    const bool isReady = SetupSpecialLinkedProgram(SpecialProgram::kPositionsOnly, SpecialProgram::kBlack);
+    const bool isReady =
+        m_programs.SetupSpecialLinkedProgram(SpecialProgram::kPositionsOnly, SpecialProgram::kBlack);
     if (isReady) {
         // No pixel passes the test, and so each one inverts what is there.
         context.SetRenderState(GFXDeviceContext::kColorWrites, 0);

@@ -23,7 +23,8 @@ bool GFXDevice::DrawCurveBegin() {
     context->viewMatrix = m_viewMatrix;
     context->SetRenderState(GFXDeviceContext::kDepthTest, 1);
     context->SetRenderState(GFXDeviceContext::kBlending, 1);
-    return SetupSpecialLinkedProgram(SpecialProgram::kColoredVertices, SpecialProgram::kPlainColor);
+    return m_programs.SetupSpecialLinkedProgram(SpecialProgram::kColoredVertices,
+                                                SpecialProgram::kPlainColor);
 }
 
 GFXDevice::LineVertex* GFXDevice::BeginLines(uint32_t vertexCount) {

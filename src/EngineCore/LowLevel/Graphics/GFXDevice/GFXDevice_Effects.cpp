@@ -47,7 +47,7 @@ bool GFXDevice::OpenCanvasInWorld(bool writesDepth, uint32_t vertexProgramID, ui
     context->SetRenderState(GFXDeviceContext::kDepthWrites, writesDepth);
     context->SetRenderState(GFXDeviceContext::kCulling, 0);
     context->SetRenderState(GFXDeviceContext::kPolygonOffsetFill, 0);
-    return SetupSpecialLinkedProgram(vertexProgramID, fragmentProgramID) && m_canvas.Open(*this);
+    return m_programs.SetupSpecialLinkedProgram(vertexProgramID, fragmentProgramID) && m_canvas.Open(*this);
 }
 
 bool GFXDevice::DrawEffectsBegin(bool isUpsideDown) {

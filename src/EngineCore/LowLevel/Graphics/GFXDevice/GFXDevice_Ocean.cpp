@@ -64,7 +64,7 @@ void GFXDevice::DrawOcean(const GFXOcean& ocean, const GFXSurface& reflection, c
 
     const uint32_t fragmentProgram =
         hasFoam ? SpecialProgram::kOceanWithFoam : SpecialProgram::kOceanWithoutFoam;
-    if (!SetupSpecialLinkedProgram(SpecialProgram::kOceanVertices, fragmentProgram)) return;
+    if (!m_programs.SetupSpecialLinkedProgram(SpecialProgram::kOceanVertices, fragmentProgram)) return;
     context->RemoveStreams();
     context->SetStream(Context::kPositionStream, m_vertexSource, GFXVertexBuffer::kPosition);
     context->SetStream(Context::kNormalStream, m_vertexSource, GFXVertexBuffer::kNormal);

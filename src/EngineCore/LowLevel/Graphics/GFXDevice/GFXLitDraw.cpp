@@ -184,8 +184,9 @@ bool GFXLitDraw::DrawPass(Lights dirLights, Lights pointLights, bool isAdditive)
     if (m_surface) SetupCut(*m_surface);
     SetupConstants();
     if (m_shadow) SetupShadow(*m_shadow);
-    if (!m_device.SetupGenericLinkedProgram(m_device.GetGenericVertexProgramID(m_vertex),
-                                            m_device.GetGenericFragmentProgramID(m_fragment)))
+    GFXProgramLibrary& programs = m_device.GetPrograms();
+    if (!programs.SetupGenericLinkedProgram(programs.GetGenericVertexProgramID(m_vertex),
+                                            programs.GetGenericFragmentProgramID(m_fragment)))
         return false;
     SetupStreams();
     m_device.DrawPrimitives();

@@ -112,6 +112,7 @@ struct SpecialProgram {
         kPositionsOnly = 6,
     };
     enum Fragment : uint32_t {
+        kLuminance = 0,
         kMonochrome = 2,
         kContrast = 4,
         kBlur = 6,
@@ -142,7 +143,7 @@ struct FragmentProgram {
 };
 
 /// A linked program with the location of every uniform, by semantic; -1 where the program has no such
-/// uniform. It stays at its address until `GFXDevice::DestroyLinkedPrograms`, so that a context may point to
+/// uniform. It stays at its address until `GFXProgramLibrary::ReloadShaders`, so that a context may point to
 /// it.
 struct LinkedProgram : Allocated<Memory::kShaders> {
     static constexpr uint32_t kVertexConstants = 73;

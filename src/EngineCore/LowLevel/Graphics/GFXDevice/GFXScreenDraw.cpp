@@ -81,7 +81,7 @@ void GFXScreenDraw::Draw(const Pass& pass, uint32_t vertexProgram, const Vector4
         stage.minFilter = isDepth ? GFXDeviceContext::kMinNearest : GFXDeviceContext::kMinLinear;
         stage.magFilter = isDepth ? GFXDeviceContext::kMagNearest : GFXDeviceContext::kMagLinear;
     }
-    if (!m_device.SetupSpecialLinkedProgram(vertexProgram, pass.fragmentProgram)) return;
+    if (!m_device.GetPrograms().SetupSpecialLinkedProgram(vertexProgram, pass.fragmentProgram)) return;
 
     using Context = GFXDeviceContext;
     m_context->SetVertexProgramConstant(0, Context::kVPCustom0, offsets.x, offsets.y, offsets.z, offsets.w);
@@ -105,6 +105,10 @@ void GFXScreenDraw::Color(const Vector3& color, BlendMode mode) {
 
 void GFXScreenDraw::Picture(const GFXSurface& picture, BlendMode mode, float opacity) {
     Draw({SpecialProgram::kBypass, {&picture}, {{0, 0, 0, opacity}}, mode, opacity});
+}
+
+void GFXScreenDraw::Luminance(const GFXSurface& picture, BlendMode mode, float opacity) {
+    Draw({SpecialProgram::kLuminance, {&picture}, {{kLuminance, opacity}}, mode, opacity});
 }
 
 void GFXScreenDraw::Monochrome(const GFXSurface& picture, const Vector3& color, float opacity) {

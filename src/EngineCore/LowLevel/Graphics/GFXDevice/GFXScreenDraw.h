@@ -33,6 +33,8 @@ public:
 
     void Color(const Vector3& color, BlendMode mode);
     void Picture(const GFXSurface& picture, BlendMode mode, float opacity);
+    /// In shades of grey.
+    void Luminance(const GFXSurface& picture, BlendMode mode, float opacity);
     /// In shades of one colour.
     void Monochrome(const GFXSurface& picture, const Vector3& color, float opacity);
     /// From -1, all grey, on.

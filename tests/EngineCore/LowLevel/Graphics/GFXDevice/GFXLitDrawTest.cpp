@@ -274,7 +274,7 @@ TEST_F(GFXLitDrawTest, SmallGPUsTakeFewerLightsAtATime) {
     EXPECT_TRUE(device->Draw({.material = material}));
     EXPECT_EQ(count("Falling back to max"), 0) << "it is remembered";
     Testing::SetMaxUniforms(1);
-    device->ReloadShaders();
+    device->GetPrograms().ReloadShaders();
     EXPECT_FALSE(device->Draw({.material = material}));
     Testing::SetMaxUniforms(0);
 }

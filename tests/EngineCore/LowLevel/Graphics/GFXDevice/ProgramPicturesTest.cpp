@@ -207,12 +207,12 @@ VPUConfig GetVertexConfig(const FPUConfig& config) {
 String GetVertexText(const VPUConfig& config) {
     uint16_t matrixCount;
     return ProgramTranslator::Translate(
-        GFXDevice::GenGenericVertexProgramString_ARBVP(config.Pack(), 128, matrixCount).GetText());
+        GFXProgramLibrary::GenGenericVertexProgramString_ARBVP(config.Pack(), 128, matrixCount).GetText());
 }
 
 String GetFragmentText(const FPUConfig& config) {
     return ProgramTranslator::Translate(
-        GFXDevice::GenGenericFragmentProgramString_ARBFP(config.Pack()).GetText());
+        GFXProgramLibrary::GenGenericFragmentProgramString_ARBFP(config.Pack()).GetText());
 }
 
 /// What a generic program makes of a map's colour and a light.
@@ -334,7 +334,7 @@ TEST_F(ProgramPicturesTest, FastFragmentProgramsEqualTheGenericOnes) {
                         0x1020030Au, 0x40000101u, 0x40000300u, 0x40000301u, 0x40000302u}) {
         const FPUConfig config = FPUConfig::Unpack(id);
         const String vertexText = GetVertexText(GetVertexConfig(config));
-        const String fastText = GFXDevice::GenGenericFragmentProgramString_GLSL(id);
+        const String fastText = GFXProgramLibrary::GenGenericFragmentProgramString_GLSL(id);
         ASSERT_FALSE(fastText.IsEmpty()) << std::hex << id;
         EXPECT_TRUE(IsNear(Draw(vertexText, fastText, kInputs, GetMaps(config)),
                            Draw(vertexText, GetFragmentText(config), kInputs, GetMaps(config))))
@@ -379,7 +379,7 @@ TEST_F(ProgramPicturesTest, GenericVertexProgramsComputeTheirOutputs) {
          WithAlpha(emissive, 1)},
         {"normal", {.bNormalOut = 1}, "vNormal", normal},
         {"normal beside a tangent", {.bTangentSpace = 1, .bNormalOut = 1}, "vNormal", normal},
-        {"tangent", {.bTangentSpace = 1}, "vTangent", {1, 0, 0, 0}},
+        {"tangent", {.bTangentSpace = 1}, "vTangent", {1, 0, 0, 1}},
         {"fog", {.bFog = 1}, "vEyePos.wwww * 0.25", {0.5f, 0.5f, 0.5f, 0.5f}},
         {"height fog", {.bFog = 1, .bHeightFog = 1}, "vEyePos.wwww", {0.3f, 0.3f, 0.3f, 0.3f}},
         {"coordinates", {}, "vTexCoord3", uv},
@@ -450,6 +450,11 @@ TEST_F(ProgramPicturesTest, SpecialProgramsComputeTheirColors) {
         Inputs inputs = {};
         std::vector<Vector4> maps = {kBase, kEffect};
     } cases[] = {
+        {"luminance",
+         5,
+         0,
+         WithAlpha(kWhite * luminance, 0.25f),
+         {{"uFPCustom0", {0.299f, 0.587f, 0.114f, 0.25f}}}},
         {"monochrome", 5, 2, WithAlpha(kColor * luminance, kColor.w), {{"uFPCustom0", kColor}}},
         {"contrast",
          5,
@@ -552,8 +557,8 @@ TEST_F(ProgramPicturesTest, SpecialProgramsComputeTheirColors) {
         if (c.vertexID == 0) inputs.insert(grass.begin(), grass.end());
         inputs.insert(common.begin(), common.end());
         const Vector4 color =
-            Draw(GFXDevice::GenSpecialVertexProgramString_GLSL(c.vertexID),
-                 GFXDevice::GenSpecialFragmentProgramString_GLSL(c.fragmentID), inputs, c.maps);
+            Draw(GFXProgramLibrary::GenSpecialVertexProgramString_GLSL(c.vertexID),
+                 GFXProgramLibrary::GenSpecialFragmentProgramString_GLSL(c.fragmentID), inputs, c.maps);
         EXPECT_TRUE(IsNear(color, c.expected)) << c.name;
     }
 }

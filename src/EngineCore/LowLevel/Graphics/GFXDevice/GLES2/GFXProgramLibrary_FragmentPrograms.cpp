@@ -1,13 +1,26 @@
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXProgramLibrary.h"
+
 #include <algorithm>
 #include <iterator>
 
-#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GLES2/GenericFragmentProgram.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GLES2/ProgramTranslator.h"
 
 namespace Corvane::EngineCore {
 
 namespace {
+
+constexpr char kLuminance[] = R"(
+uniform lowp sampler2D uFPTexture0;
+uniform vec4 uFPCustom0; // rgb shares in the luminance, w opacity
+varying vec2 vTexCoord0;
+
+void main()
+{
+    vec3 color = texture2D(uFPTexture0, vTexCoord0).rgb;
+    gl_FragColor = vec4(vec3(dot(color, uFPCustom0.rgb)), uFPCustom0.w);
+}
+)";
 
 constexpr char kMonochrome[] = R"(
 uniform lowp sampler2D uFPTexture0;
@@ -81,7 +94,7 @@ void main()
 }
 )";
 
-constexpr char kSaturation[] = R"(
+constexpr char kSum[] = R"(
 uniform mediump sampler2D uFPTexture0;
 uniform mediump sampler2D uFPTexture1;
 uniform vec4 uFPCustom0;
@@ -255,12 +268,13 @@ struct Text {
 /// The other identifiers belong to rectangle textures, which OpenGL ES 2.0 has not, and to shadows, which are
 /// part of the generic programs.
 constexpr Text kSpecialPrograms[] = {
+    {SpecialProgram::kLuminance, kLuminance},
     {SpecialProgram::kMonochrome, kMonochrome},
     {SpecialProgram::kContrast, kContrast},
     {SpecialProgram::kBlur, kBlur},
     {SpecialProgram::kBypass, kBypass},
     {SpecialProgram::kHighPass, kHighPass},
-    {SpecialProgram::kSum, kSaturation},
+    {SpecialProgram::kSum, kSum},
     {SpecialProgram::kDepthBlend, kDepthBlend},
     {SpecialProgram::kVelocityBlur, kVelocityBlur},
     {SpecialProgram::kDistortion, kDistortion},
@@ -524,7 +538,7 @@ void main()
 
 }  // namespace
 
-String GFXDevice::GenSpecialFragmentProgramString_GLSL(uint32_t id) {
+String GFXProgramLibrary::GenSpecialFragmentProgramString_GLSL(uint32_t id) {
     for (const Text& program : kSpecialPrograms) {
         if (program.id == id) {
             return String(ProgramTranslator::kFragmentPrecision) + program.definitions + program.text;
@@ -533,7 +547,7 @@ String GFXDevice::GenSpecialFragmentProgramString_GLSL(uint32_t id) {
     return String();
 }
 
-String GFXDevice::GenGenericFragmentProgramString_GLSL(uint32_t id) {
+String GFXProgramLibrary::GenGenericFragmentProgramString_GLSL(uint32_t id) {
     const FPUConfig config = FPUConfig::Unpack(id);
     FPUConfig lit = config;
     lit.nShadowSamples = lit.bShadowOnly = lit.bCut = 0;
@@ -555,12 +569,12 @@ String GFXDevice::GenGenericFragmentProgramString_GLSL(uint32_t id) {
     return text;
 }
 
-String GFXDevice::AddCutToFragmentProgram(uint32_t id, const String& text) {
+String GFXProgramLibrary::AddCutToFragmentProgram(uint32_t id, const String& text) {
     if (!FPUConfig::Unpack(id).bCut) return text;
     return String(text).Replace("void main()", "void DrawWhole()") + kCut;
 }
 
-String GFXDevice::AddShadowToFragmentProgram(uint32_t id, const String& text) {
+String GFXProgramLibrary::AddShadowToFragmentProgram(uint32_t id, const String& text) {
     const FPUConfig config = FPUConfig::Unpack(id);
     if (config.nShadowSamples == 0) return text;
     const bool isLamp = config.nShadowSamples >= FPUConfig::kHardLampShadow;
@@ -574,7 +588,7 @@ String GFXDevice::AddShadowToFragmentProgram(uint32_t id, const String& text) {
     return String(text).Replace("void main()", "void DrawLit()") + definitions + kShadow;
 }
 
-String GFXDevice::GenGenericFragmentProgramString_ARBFP(uint32_t id) {
+String GFXProgramLibrary::GenGenericFragmentProgramString_ARBFP(uint32_t id) {
     return GenericFragmentProgram(FPUConfig::Unpack(id)).GetText();
 }
 

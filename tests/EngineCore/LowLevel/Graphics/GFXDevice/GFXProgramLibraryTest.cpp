@@ -23,7 +23,7 @@ using ::testing::Each;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
-class LinkedProgramsTest : public Testing::GLTest {
+class GFXProgramLibraryTest : public Testing::GLTest {
 protected:
     void SetUp() override {
         GLTest::SetUp();
@@ -34,7 +34,7 @@ protected:
         GFXDeviceContext::SetCurrent(&m_context);
     }
     void TearDown() override {
-        m_device.ReloadShaders();
+        m_device.GetPrograms().ReloadShaders();
         GFXDeviceContext::SetCurrent(nullptr);
         Log::SetCallback(nullptr);
         GLTest::TearDown();
@@ -58,19 +58,19 @@ struct Pair {
 
 /// What the draws of effects, shadows, the ocean, 2D shapes and the like ask for.
 constexpr Pair kSpecialPairs[] = {
-    {0, 62}, {1, 6},  {2, 6},  {3, 56}, {4, 57}, {4, 59}, {5, 2},  {5, 4},  {5, 12},
-    {5, 14}, {5, 16}, {5, 20}, {5, 24}, {5, 28}, {5, 57}, {5, 59}, {6, 61},
+    {0, 62}, {1, 6},  {2, 6},  {3, 56}, {4, 57}, {4, 59}, {5, 0},  {5, 2},  {5, 4},
+    {5, 12}, {5, 14}, {5, 16}, {5, 20}, {5, 24}, {5, 28}, {5, 57}, {5, 59}, {6, 61},
 };
 
-TEST_F(LinkedProgramsTest, LinksEverySpecialPairOnce) {
+TEST_F(GFXProgramLibraryTest, LinksEverySpecialPairOnce) {
     for (int round = 0; round < 2; ++round) {
         for (const auto& [vertexID, fragmentID] : kSpecialPairs) {
-            EXPECT_TRUE(m_device.SetupSpecialLinkedProgram(vertexID, fragmentID))
+            EXPECT_TRUE(m_device.GetPrograms().SetupSpecialLinkedProgram(vertexID, fragmentID))
                 << vertexID << ", " << fragmentID;
             EXPECT_NE(m_context.linkedProgram, nullptr);
         }
         // The vertex programs, the fragment programs and the pairs.
-        EXPECT_EQ(CountCreated(), 7 + 14 + std::size(kSpecialPairs));
+        EXPECT_EQ(CountCreated(), 7 + 15 + std::size(kSpecialPairs));
     }
     EXPECT_THAT(m_log, Each(Not(HasSubstr("Error"))));
 }
@@ -146,7 +146,7 @@ size_t Count(const String& text, const char* part) {
     return count;
 }
 
-TEST_F(LinkedProgramsTest, LinksTheProgramsOfLitDrawsOnce) {
+TEST_F(GFXProgramLibraryTest, LinksTheProgramsOfLitDrawsOnce) {
     std::mt19937 random;
     std::vector<RandomDraw> draws;
     for (int i = 0; i < 120; ++i) draws.emplace_back(random);
@@ -155,7 +155,7 @@ TEST_F(LinkedProgramsTest, LinksTheProgramsOfLitDrawsOnce) {
     for (int round = 0; round < 2; ++round) {
         for (const auto& [vertex, fragment] : draws) {
             const uint32_t vertexID = vertex.Pack(), fragmentID = fragment.Pack();
-            ASSERT_TRUE(m_device.SetupGenericLinkedProgram(vertexID, fragmentID))
+            ASSERT_TRUE(m_device.GetPrograms().SetupGenericLinkedProgram(vertexID, fragmentID))
                 << std::hex << vertexID << ", " << fragmentID << "\n"
                 << m_log.back();
         }
@@ -165,20 +165,21 @@ TEST_F(LinkedProgramsTest, LinksTheProgramsOfLitDrawsOnce) {
 }
 
 /// What goes around a program goes around another one that does.
-TEST_F(LinkedProgramsTest, SurfacesInTheShadowMayHaveHoles) {
+TEST_F(GFXProgramLibraryTest, SurfacesInTheShadowMayHaveHoles) {
     for (const uint8_t effectType : {FPUConfig::kBaseOnly, FPUConfig::kMask}) {
         for (const uint8_t isCut : {0, 1}) {
             for (const uint8_t samples : {0, 1, 3, int(FPUConfig::kSoftLampShadow)}) {
                 const FPUConfig config = {
                     .nEffectType = effectType, .nShadowSamples = samples, .bVertexColor = 1, .bCut = isCut};
-                EXPECT_TRUE(m_device.CreateGenericFragmentProgram(config.Pack())) << m_log.back();
+                EXPECT_TRUE(m_device.GetPrograms().CreateGenericFragmentProgram(config.Pack()))
+                    << m_log.back();
             }
         }
     }
 }
 
 /// A GPU need not have more than 8 varyings and, in fragment programs, 16 uniforms.
-TEST_F(LinkedProgramsTest, FitsTheSmallestGPU) {
+TEST_F(GFXProgramLibraryTest, FitsTheSmallestGPU) {
     std::mt19937 random;
     for (int i = 0; i < 300; ++i) {
         RandomDraw draw(random);
@@ -189,9 +190,10 @@ TEST_F(LinkedProgramsTest, FitsTheSmallestGPU) {
         }
         uint16_t matrixCount;
         const String vertexText = ProgramTranslator::Translate(
-            GFXDevice::GenGenericVertexProgramString_ARBVP(draw.vertex.Pack(), 128, matrixCount).GetText());
+            GFXProgramLibrary::GenGenericVertexProgramString_ARBVP(draw.vertex.Pack(), 128, matrixCount)
+                .GetText());
         const String fragmentText = ProgramTranslator::Translate(
-            GFXDevice::GenGenericFragmentProgramString_ARBFP(draw.fragment.Pack()).GetText());
+            GFXProgramLibrary::GenGenericFragmentProgramString_ARBFP(draw.fragment.Pack()).GetText());
         EXPECT_LE(Count(vertexText, "\nvarying "), 8u) << vertexText.GetText();
         EXPECT_LE(Count(fragmentText, "\nvarying "), 8u) << fragmentText.GetText();
         // With the two constants.
@@ -201,7 +203,7 @@ TEST_F(LinkedProgramsTest, FitsTheSmallestGPU) {
 
 /// All the way from the context's states to the pixels: half a ball, seen straight on, in a reddish sun and
 /// blue fog.
-TEST_F(LinkedProgramsTest, DrawsABallInTheSun) {
+TEST_F(GFXProgramLibraryTest, DrawsABallInTheSun) {
     constexpr int kSteps = 96;
     std::vector<Vector3> vertices;
     const auto addVertex = [&](int ring, int spoke) {
@@ -219,7 +221,7 @@ TEST_F(LinkedProgramsTest, DrawsABallInTheSun) {
 
     const VPUConfig vertex = {.nDirLights = 1, .bFog = 1};
     const FPUConfig fragment = {.nEffectType = FPUConfig::kNoBaseMap, .bVertexColor = 1, .bFog = 1};
-    ASSERT_TRUE(m_device.SetupGenericLinkedProgram(vertex.Pack(), fragment.Pack()));
+    ASSERT_TRUE(m_device.GetPrograms().SetupGenericLinkedProgram(vertex.Pack(), fragment.Pack()));
     m_context.viewport = {0, 0, kWidth, kHeight};
     // On the unit ball a position is its normal, too.
     for (auto type : {GFXDeviceContext::kPositionStream, GFXDeviceContext::kNormalStream}) {
@@ -255,39 +257,40 @@ TEST_F(LinkedProgramsTest, DrawsABallInTheSun) {
     }
 }
 
-TEST_F(LinkedProgramsTest, RemembersWhatCannotBeMade) {
+TEST_F(GFXProgramLibraryTest, RemembersWhatCannotBeMade) {
     // Fragment program 1 is for textures that OpenGL ES 2.0 has not.
     m_context.linkedProgram = reinterpret_cast<const LinkedProgram*>(this);
-    EXPECT_FALSE(m_device.SetupSpecialLinkedProgram(5, 1));
+    EXPECT_FALSE(m_device.GetPrograms().SetupSpecialLinkedProgram(5, 1));
     EXPECT_EQ(m_context.linkedProgram, nullptr);
     EXPECT_EQ(m_log.size(), 1u);  // the vertex program
 
     // Nobody writes the fog that this fragment program reads.
     m_log.clear();
-    for (int round = 0; round < 2; ++round) EXPECT_FALSE(m_device.SetupGenericLinkedProgram(0, 0x300));
+    for (int round = 0; round < 2; ++round)
+        EXPECT_FALSE(m_device.GetPrograms().SetupGenericLinkedProgram(0, 0x300));
     EXPECT_EQ(std::count_if(m_log.begin(), m_log.end(),
                             [](const std::string& line) { return line.find("Error linking") == 0; }),
               1);
 }
 
-TEST_F(LinkedProgramsTest, MakesEverythingAgainAfterAReload) {
-    EXPECT_TRUE(m_device.SetupGenericLinkedProgram(0, 0x101));
-    m_device.ReloadShaders();
+TEST_F(GFXProgramLibraryTest, MakesEverythingAgainAfterAReload) {
+    EXPECT_TRUE(m_device.GetPrograms().SetupGenericLinkedProgram(0, 0x101));
+    m_device.GetPrograms().ReloadShaders();
     EXPECT_EQ(m_context.linkedProgram, nullptr);
-    EXPECT_TRUE(m_device.SetupGenericLinkedProgram(0, 0x101));
+    EXPECT_TRUE(m_device.GetPrograms().SetupGenericLinkedProgram(0, 0x101));
     EXPECT_EQ(CountCreated(), 6u);
 }
 
-TEST_F(LinkedProgramsTest, DumpsTexts) {
+TEST_F(GFXProgramLibraryTest, DumpsTexts) {
     const std::filesystem::path folder = std::filesystem::path(::testing::TempDir()) / "CorvaneDump";
     std::filesystem::remove_all(folder);
     const String workPath = EngineEnvironment::Get().workPath;
     EngineEnvironment::Edit().workPath = (folder.string() + "/").c_str();
-    EXPECT_TRUE(m_device.CreateSpecialFragmentProgram(59));
-    m_device.EnableShadersDumping(true);
-    EXPECT_TRUE(m_device.CreateSpecialFragmentProgram(61));
-    EXPECT_TRUE(m_device.CreateGenericFragmentProgram(0x501));
-    EXPECT_TRUE(m_device.CreateGenericVertexProgram(0));
+    EXPECT_TRUE(m_device.GetPrograms().CreateSpecialFragmentProgram(59));
+    m_device.GetPrograms().EnableShadersDumping(true);
+    EXPECT_TRUE(m_device.GetPrograms().CreateSpecialFragmentProgram(61));
+    EXPECT_TRUE(m_device.GetPrograms().CreateGenericFragmentProgram(0x501));
+    EXPECT_TRUE(m_device.GetPrograms().CreateGenericVertexProgram(0));
     EngineEnvironment::Edit().workPath = workPath;
 
     EXPECT_FALSE(std::filesystem::exists(folder / "Shaders/SF_0x0000003b.txt"));
@@ -295,7 +298,7 @@ TEST_F(LinkedProgramsTest, DumpsTexts) {
     EXPECT_TRUE(std::filesystem::exists(folder / "Shaders/GV_00000000.txt"));
     std::stringstream text;
     text << std::ifstream(folder / "Shaders/SF_0x0000003d.txt").rdbuf();
-    EXPECT_EQ(text.str(), GFXDevice::GenSpecialFragmentProgramString_GLSL(61).GetText());
+    EXPECT_EQ(text.str(), GFXProgramLibrary::GenSpecialFragmentProgramString_GLSL(61).GetText());
     std::filesystem::remove_all(folder);
 }
 

@@ -1,5 +1,7 @@
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXProgramLibrary.h"
 
-#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include <iterator>
+
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GLES2/GenericVertexProgram.h"
 
 namespace Corvane::EngineCore {
@@ -194,18 +196,18 @@ void main()
 
 }  // namespace
 
-String GFXDevice::AddShadowToVertexProgram(uint32_t id, const String& text) {
+String GFXProgramLibrary::AddShadowToVertexProgram(uint32_t id, const String& text) {
     if (!VPUConfig::Unpack(id).bShadow) return text;
     return String(text).Replace("void main()", "void DrawLit()") + kShadow;
 }
 
-String GFXDevice::GenSpecialVertexProgramString_GLSL(uint32_t id) {
+String GFXProgramLibrary::GenSpecialVertexProgramString_GLSL(uint32_t id) {
     if (id >= std::size(kSpecialPrograms)) return String();
     return String(kSpecialPrograms[id].definitions) + kPrologue + kSpecialPrograms[id].text;
 }
 
-String GFXDevice::GenGenericVertexProgramString_ARBVP(uint32_t id, uint32_t uniformVectors,
-                                                      uint16_t& matrixCount) {
+String GFXProgramLibrary::GenGenericVertexProgramString_ARBVP(uint32_t id, uint32_t uniformVectors,
+                                                              uint16_t& matrixCount) {
     const GenericVertexProgram program(VPUConfig::Unpack(id), uniformVectors);
     matrixCount = program.GetMatrixCount();
     return program.GetText();

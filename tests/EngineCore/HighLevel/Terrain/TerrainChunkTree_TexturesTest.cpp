@@ -19,7 +19,7 @@ std::string MakePicture(uint8_t red, uint8_t green, uint8_t blue) {
     return file;
 }
 
-class TerrainChunkTree_NodesTest : public Testing::RenderingTest {
+class TerrainChunkTree_TexturesTest : public Testing::RenderingTest {
 protected:
     void SetUp() override {
         RenderingTest::SetUp();
@@ -86,7 +86,7 @@ protected:
 
 }  // namespace
 
-TEST_F(TerrainChunkTree_NodesTest, TexturesArriveFromTheCoarsestOn) {
+TEST_F(TerrainChunkTree_TexturesTest, TexturesArriveFromTheCoarsestOn) {
     for (const bool withNormalMaps : {false, true}) {
         SCOPED_TRACE(withNormalMaps);
         NameTextures(withNormalMaps);
@@ -111,7 +111,7 @@ TEST_F(TerrainChunkTree_NodesTest, TexturesArriveFromTheCoarsestOn) {
     }
 }
 
-TEST_F(TerrainChunkTree_NodesTest, AllRootsHaveTheirTexturesAtOnce) {
+TEST_F(TerrainChunkTree_TexturesTest, AllRootsHaveTheirTexturesAtOnce) {
     m_scene->DestroyTerrain();
     Testing::AddLandscape(*m_scene, {6, 1, 8, 32}, [](float, float) { return 0; });
     m_folder.Write("Resources/Textures/Root.tga", MakePicture(100, 100, 0));
@@ -125,7 +125,7 @@ TEST_F(TerrainChunkTree_NodesTest, AllRootsHaveTheirTexturesAtOnce) {
         EXPECT_NE(tree.GetNodes()[root].textures[TerrainChunk::kAlbedoMap], nullptr) << root;
 }
 
-TEST_F(TerrainChunkTree_NodesTest, SameFilesAreLoadedOnce) {
+TEST_F(TerrainChunkTree_TexturesTest, SameFilesAreLoadedOnce) {
     NameTextures(false);
     PakFileWriter writer;
     ASSERT_TRUE(writer.AddDirectory(m_folder.GetPath().c_str()));
@@ -149,7 +149,7 @@ TEST_F(TerrainChunkTree_NodesTest, SameFilesAreLoadedOnce) {
     EXPECT_EQ(getTexture(1)->GetWidth(), 4u);
 }
 
-TEST_F(TerrainChunkTree_NodesTest, FetchesTexturesFromAnAddress) {
+TEST_F(TerrainChunkTree_TexturesTest, FetchesTexturesFromAnAddress) {
     NameTextures(false);
     GetTerrain().SetDatasURL("http://land");
     Kernel::HostServices& host = Kernel::GetInstance()->GetHostServices();
@@ -182,7 +182,7 @@ TEST_F(TerrainChunkTree_NodesTest, FetchesTexturesFromAnAddress) {
 }
 
 /// The folder in a scene's name is that of this game.
-TEST_F(TerrainChunkTree_NodesTest, AsksServersForPlainNames) {
+TEST_F(TerrainChunkTree_TexturesTest, AsksServersForPlainNames) {
     m_scene->SetName("Levels/One", 0);
     GetTerrain().SetDatasURL("http://land");
     GetTerrain().GetChunkTree().SetNodeMapNameAt(1, TerrainChunk::kAlbedoMap, "Levels/Tile");

@@ -1,10 +1,12 @@
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXProgramLibrary.h"
+
 #include <GLES2/gl2.h>
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/File.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
-#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDeviceContext.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GLES2/ProgramTranslator.h"
 
 namespace Corvane::EngineCore {
@@ -135,21 +137,22 @@ bool SelectProgram(const ProgramCache& cache, uint64_t key, Build build) {
 
 }  // namespace
 
-uint32_t GFXDevice::GetGenericVertexProgramID(const VPUConfig& config) const {
+uint32_t GFXProgramLibrary::GetGenericVertexProgramID(const VPUConfig& config) const {
     return m_capabilities.vertexPrograms ? config.Pack() : 0;
 }
 
-uint32_t GFXDevice::GetGenericFragmentProgramID(const FPUConfig& config) const {
+uint32_t GFXProgramLibrary::GetGenericFragmentProgramID(const FPUConfig& config) const {
     return m_capabilities.fragmentPrograms ? config.Pack() : 0;
 }
 
-bool GFXDevice::CreateGenericVertexProgram(uint32_t id) {
+bool GFXProgramLibrary::CreateGenericVertexProgram(uint32_t id) {
     return CreateProgram(m_genericPrograms.vertexPrograms, id, [&](VertexProgram& program) {
         uint16_t matrixCount;
         const String source =
             GenGenericVertexProgramString_ARBVP(id, m_capabilities.vertexUniformVectors, matrixCount);
         const String text = AddShadowToVertexProgram(id, ProgramTranslator::Translate(source.GetText()));
-        if (!CompileVertexProgram(program, text.GetText())) return;
+        program.shader = CompileShader(GL_VERTEX_SHADER, "vertex", text.GetText());
+        if (!program.shader) return;
         program.matrixCount = matrixCount;
         Log::MessageF(Log::kRendering, "Created generic vertex program %d : %#.8x (Mat:%d)",
                       int(program.shader), id, matrixCount);
@@ -157,123 +160,73 @@ bool GFXDevice::CreateGenericVertexProgram(uint32_t id) {
     });
 }
 
-bool GFXDevice::CreateSpecialVertexProgram(uint32_t id) {
+bool GFXProgramLibrary::CreateSpecialVertexProgram(uint32_t id) {
     return CreateProgram(m_specialPrograms.vertexPrograms, id, [&](VertexProgram& program) {
         const String text = GenSpecialVertexProgramString_GLSL(id);
-        if (!CompileVertexProgram(program, text.GetText())) return;
+        program.shader = CompileShader(GL_VERTEX_SHADER, "vertex", text.GetText());
+        if (!program.shader) return;
         Log::MessageF(Log::kRendering, "Created special vertex program %d : %#.8x", int(program.shader), id);
         DumpProgramToFile(id, text.GetText(), true, false);
     });
 }
 
-bool GFXDevice::CreateGenericFragmentProgram(uint32_t id) {
+bool GFXProgramLibrary::CreateGenericFragmentProgram(uint32_t id) {
     return CreateProgram(m_genericPrograms.fragmentPrograms, id, [&](FragmentProgram& program) {
         String text = GenGenericFragmentProgramString_GLSL(id);
         if (text.IsEmpty()) {
             text = ProgramTranslator::Translate(GenGenericFragmentProgramString_ARBFP(id).GetText());
         }
         text = AddShadowToFragmentProgram(id, AddCutToFragmentProgram(id, text));
-        if (!CompileFragmentProgram(program, text.GetText())) return;
+        program.shader = CompileShader(GL_FRAGMENT_SHADER, "fragment", text.GetText());
+        if (!program.shader) return;
         Log::MessageF(Log::kRendering, "Created generic fragment program %d : %#.8x", int(program.shader),
                       id);
         DumpProgramToFile(id, text.GetText(), false, true);
     });
 }
 
-bool GFXDevice::CreateSpecialFragmentProgram(uint32_t id) {
+bool GFXProgramLibrary::CreateSpecialFragmentProgram(uint32_t id) {
     return CreateProgram(m_specialPrograms.fragmentPrograms, id, [&](FragmentProgram& program) {
         const String text = GenSpecialFragmentProgramString_GLSL(id);
-        if (!CompileFragmentProgram(program, text.GetText())) return;
+        program.shader = CompileShader(GL_FRAGMENT_SHADER, "fragment", text.GetText());
+        if (!program.shader) return;
         Log::MessageF(Log::kRendering, "Created special fragment program %d : %#.8x", int(program.shader),
                       id);
         DumpProgramToFile(id, text.GetText(), true, true);
     });
 }
 
-bool GFXDevice::CreateGenericLinkedProgram(uint64_t key) {
-    return CreateLinkedProgram(m_genericPrograms, key, "generic");
-}
-
-bool GFXDevice::CreateSpecialLinkedProgram(uint64_t key) {
-    return CreateLinkedProgram(m_specialPrograms, key, "special");
-}
-
-bool GFXDevice::CompileVertexProgram(VertexProgram& program, const char* text) {
-    program = {CompileShader(GL_VERTEX_SHADER, "vertex", text)};
-    return program.shader != 0;
-}
-
-bool GFXDevice::CompileFragmentProgram(FragmentProgram& program, const char* text) {
-    program = {CompileShader(GL_FRAGMENT_SHADER, "fragment", text)};
-    return program.shader != 0;
-}
-
-bool GFXDevice::DestroyVertexProgram(uint32_t shader) {
-    glDeleteShader(shader);
-    return shader;
-}
-
-bool GFXDevice::DestroyFragmentProgram(uint32_t shader) {
-    glDeleteShader(shader);
-    return shader;
-}
-
-bool GFXDevice::DestroyLinkedProgram(uint32_t program) {
-    glDeleteProgram(program);
-    return program;
-}
-
-void GFXDevice::DestroyVertexPrograms() {
-    for (ProgramCache* cache : {&m_genericPrograms, &m_specialPrograms}) {
-        for (const VertexProgram& program : cache->vertexPrograms.GetValues())
-            DestroyVertexProgram(program.shader);
-        cache->vertexPrograms.RemoveAll(true);
-    }
-}
-
-void GFXDevice::DestroyFragmentPrograms() {
-    for (ProgramCache* cache : {&m_genericPrograms, &m_specialPrograms}) {
-        for (const FragmentProgram& program : cache->fragmentPrograms.GetValues()) {
-            DestroyFragmentProgram(program.shader);
-        }
-        cache->fragmentPrograms.RemoveAll(true);
-    }
-}
-
-void GFXDevice::DestroyLinkedPrograms() {
+void GFXProgramLibrary::ReloadShaders() {
     if (GFXDeviceContext* context = GFXDeviceContext::GetCurrent()) context->linkedProgram = nullptr;
     for (ProgramCache* cache : {&m_genericPrograms, &m_specialPrograms}) {
         for (LinkedProgram* linked : cache->linkedPrograms.GetValues()) {
-            if (linked) DestroyLinkedProgram(linked->program);
+            if (linked) glDeleteProgram(linked->program);
             delete linked;
         }
-        cache->linkedPrograms.RemoveAll(true);
+        for (const VertexProgram& program : cache->vertexPrograms.GetValues()) glDeleteShader(program.shader);
+        for (const FragmentProgram& program : cache->fragmentPrograms.GetValues())
+            glDeleteShader(program.shader);
+        *cache = {};
     }
 }
 
-void GFXDevice::ReloadShaders() {
-    DestroyLinkedPrograms();
-    DestroyVertexPrograms();
-    DestroyFragmentPrograms();
-}
-
-bool GFXDevice::SetupSpecialLinkedProgram(uint32_t vertexID, uint32_t fragmentID) {
+bool GFXProgramLibrary::SetupSpecialLinkedProgram(uint32_t vertexID, uint32_t fragmentID) {
     const uint64_t key = LinkedProgram::GetKey(vertexID, fragmentID);
     return SelectProgram(m_specialPrograms, key, [&] {
         return CreateSpecialVertexProgram(vertexID) && CreateSpecialFragmentProgram(fragmentID) &&
-               CreateSpecialLinkedProgram(key);
+               CreateLinkedProgram(m_specialPrograms, key, "special");
     });
 }
 
-bool GFXDevice::SetupGenericLinkedProgram(uint32_t vertexID, uint32_t fragmentID) {
+bool GFXProgramLibrary::SetupGenericLinkedProgram(uint32_t vertexID, uint32_t fragmentID) {
     const uint64_t key = LinkedProgram::GetKey(vertexID, fragmentID);
     return SelectProgram(m_genericPrograms, key, [&] {
         return CreateGenericVertexProgram(vertexID) && CreateGenericFragmentProgram(fragmentID) &&
-               CreateGenericLinkedProgram(key);
+               CreateLinkedProgram(m_genericPrograms, key, "generic");
     });
 }
 
-void GFXDevice::DumpProgramToFile(uint32_t id, const char* text, bool special, bool fragment) {
+void GFXProgramLibrary::DumpProgramToFile(uint32_t id, const char* text, bool special, bool fragment) const {
     if (!m_dumpShaders) return;
     const String folder = EngineEnvironment::Get().workPath + "Shaders";
     if (!FileUtils::CreateDirectory(folder)) return;
