@@ -33,7 +33,7 @@ void WaitForPendingResource(benchmark::State& state) {
     const RunningGame game;
     Kernel* kernel = Kernel::GetInstance();
     for (auto _ : state) {
-        kernel->GetResourceFactory()->AddPendingResource(Ref<Resource>::Adopt(new SlowResource));
+        Resource::GetFactory()->AddPendingResource(Ref<Resource>::Adopt(new SlowResource));
         kernel->WaitForPendingResources();
     }
 }

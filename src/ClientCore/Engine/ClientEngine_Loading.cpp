@@ -141,7 +141,7 @@ void ClientEngine::StartGame(State state) {
 void ClientEngine::ReleaseGame() {
     if (m_game) m_game->Stop();
     // What it has recorded still belongs into its own cache, and the next one hasn't asked for a microphone.
-    m_kernel->ForEachDevice([](KernelDevice& device) { device.Reset(); });
+    m_kernel->ResetDevices();
     m_gameManager.SetGame(nullptr);
     m_game = nullptr;
     // The next game may have resources of the same names, and must find none of the old ones.

@@ -89,7 +89,6 @@ bool Kernel::Init(Mode mode) {
     LUAMemoryWrapper_Init();
     Math::Init();
 
-    m_timer.Reset();
     m_objectFactory.reset(new ObjectFactory);
     m_objectModelFactory.reset(new ObjectModelFactory);
     m_resourceFactory.reset(new ResourceFactory);
@@ -134,6 +133,7 @@ void Kernel::Shutdown() {
     m_fileManager.reset();
 
     m_gameFactory.reset();
+    m_sceneFactory->DumpContent();
     m_sceneFactory.reset();
     m_objectModelFactory.reset();
     m_objectFactory.reset();

@@ -2,7 +2,6 @@
 
 #include "EngineCore/HighLevel/Rendering/FrameRenderer.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
-#include "EngineCore/LowLevel/Core/Timer.h"
 
 namespace Corvane::EngineCore {
 
@@ -34,7 +33,6 @@ public:
 
     /// Null until there is something to draw with.
     FrameRenderer* GetMainRenderer() const { return m_renderer.get(); }
-    const Timer& GetTimer() const { return m_timer; }
 
     /// How the parts of the engine that are built on the kernel join it, before `Init`.
     using DeviceCreator = KernelDevice* (*)();
@@ -57,7 +55,6 @@ private:
     static RendererCreator s_rendererCreator;
 
     bool m_initialized = false;
-    Timer m_timer;
     std::unique_ptr<GFXDevice> m_gfxDevice;
     std::unique_ptr<GFXParticleSystemUpdater> m_particleUpdater;
     std::unique_ptr<FrameRenderer> m_renderer;

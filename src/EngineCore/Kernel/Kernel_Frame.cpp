@@ -13,7 +13,6 @@ namespace Corvane::EngineCore {
 
 void Kernel::RunOneFrame() {
     if (m_willShutdown) return;
-    m_timer.Update();
     m_fileManager->Update();
     m_locationManager->Update();
 

@@ -50,8 +50,7 @@ protected:
         GFXDevice* device = GFXDevice::GetInstance();
         ASSERT_TRUE(device->Init({0, 0, kWidth, kHeight, false, GetWindow()}));
         // Names and numbers are written with it.
-        device->SetDefaultFont(
-            kernel->GetResourceFactory()->Get<GFXFont>(Resource::kFont, "Comfortaa-Regular"));
+        device->SetDefaultFont(Resource::GetFactory()->Get<GFXFont>(Resource::kFont, "Comfortaa-Regular"));
 
         m_game = Ref<Game>::Adopt(kernel->GetGameFactory()->GetGame("HarbourLight"));
         ASSERT_TRUE(m_game);

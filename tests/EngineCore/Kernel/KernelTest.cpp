@@ -57,7 +57,7 @@ TEST_F(KernelTest, StartsAndEndsItsDevicesInOrder) {
     EXPECT_EQ(TakeNotes(),
               "input.shutdown sound.shutdown movie.shutdown video.shutdown camera.shutdown "
               "web.shutdown");
-    EXPECT_FALSE(m_kernel->GetResourceFactory());
+    EXPECT_FALSE(Resource::GetFactory());
     Math::SetRandomSeed(1);
     const float number = Math::Rand();
     Math::SetRandomSeed(1);
@@ -114,7 +114,7 @@ TEST_F(KernelTest, AFullFrameRunsInOrder) {
     if (!InitGraphics()) GTEST_SKIP();
     StartGame();
     GamePlayer* user = m_game->GetCurrentPlayer();
-    ResourceFactory* resources = m_kernel->GetResourceFactory();
+    ResourceFactory* resources = Resource::GetFactory();
     lua_State* lua = m_game->GetAIStack()->GetLuaState();
     lua_pushcfunction(lua, [](lua_State* state) {
         Note(lua_tostring(state, 1));

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
@@ -125,8 +124,7 @@ bool AIController::Load(File& file, uint8_t) {
         String name;
         file >> name;
         if (name.IsEmpty()) continue;
-        name = EngineEnvironment::Get().GetPackName() + name;
-        const Ref<AIModel> model = Resource::GetFactory()->Get<AIModel>(Resource::kAIModel, name);
+        const auto model = Resource::GetFactory()->GetReferenced<AIModel>(Resource::kAIModel, name);
         AIInstance* instance = AddAIInstance(model);
         // Version 1 names the models only.
         if (version == 1 || !file.BeginReadSection()) continue;

@@ -25,6 +25,7 @@ public:
         return track && track->AddKey(frame, value);
     }
 
+    void RemoveAllTracks() { m_tracks.RemoveAll(true); }
     /// For a model of another size: only translations change.
     void Scale(float factor);
     void Optimize();

@@ -6,7 +6,6 @@
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkinningData.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
@@ -264,8 +263,7 @@ bool AnimController::Load(File& file, uint8_t version) {
 
     SetObjectChannel(objectChannel);
     if (!bankName.IsEmpty())
-        SetAnimBank(Resource::GetFactory()->Get<AnimBank>(Resource::kAnimBank,
-                                                          EngineEnvironment::Get().GetPackName() + bankName));
+        SetAnimBank(Resource::GetFactory()->GetReferenced<AnimBank>(Resource::kAnimBank, bankName));
     return true;
 }
 

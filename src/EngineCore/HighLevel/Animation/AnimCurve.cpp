@@ -10,7 +10,7 @@ namespace Corvane::EngineCore {
 
 namespace {
 
-/// A frame, and a vector of 3 numbers, a quaternion, a number, or a vector of 2 or 4.
+/// By type: a frame and a value.
 constexpr uint8_t kKeySizes[] = {0, 16, 20, 8, 12, 20};
 
 template <typename T>
@@ -19,6 +19,20 @@ template <>
 constexpr AnimCurve::KeyType kTypeOf<Vector3> = AnimCurve::kVector3;
 template <>
 constexpr AnimCurve::KeyType kTypeOf<Quaternion> = AnimCurve::kQuaternion;
+template <>
+constexpr AnimCurve::KeyType kTypeOf<float> = AnimCurve::kNumber;
+template <>
+constexpr AnimCurve::KeyType kTypeOf<Vector2> = AnimCurve::kVector2;
+template <>
+constexpr AnimCurve::KeyType kTypeOf<Vector4> = AnimCurve::kVector4;
+
+template <typename T>
+T Interpolate(const T& from, const T& to, float factor) {
+    if constexpr (std::is_same_v<T, Quaternion>)
+        return Quaternion::Interpolate(from, to, factor);
+    else
+        return from + (to - from) * factor;
+}
 
 }  // namespace
 
@@ -61,8 +75,6 @@ bool AnimCurve::AddKey(uint32_t frame, const T& value) {
     OnKeysChanged();
     return true;
 }
-template bool AnimCurve::AddKey(uint32_t, const Vector3&);
-template bool AnimCurve::AddKey(uint32_t, const Quaternion&);
 
 template <typename T>
 bool AnimCurve::SetKey(uint32_t frame, const T& value) {
@@ -70,8 +82,6 @@ bool AnimCurve::SetKey(uint32_t frame, const T& value) {
     if (m_keyType == kTypeOf<T> && key < m_keyCount && GetFrame(key) == frame) RemoveKeyAt(key);
     return AddKey(frame, value);
 }
-template bool AnimCurve::SetKey(uint32_t, const Vector3&);
-template bool AnimCurve::SetKey(uint32_t, const Quaternion&);
 
 void AnimCurve::RemoveKeyAt(uint32_t key) {
     if (key >= m_keyCount) return;
@@ -80,9 +90,13 @@ void AnimCurve::RemoveKeyAt(uint32_t key) {
 }
 
 bool AnimCurve::Scale(float factor) {
-    if (m_keyType != kVector3) return false;
-    auto* keys = reinterpret_cast<Key<Vector3>*>(m_keys.GetData());
-    for (uint32_t i = 0; i < m_keyCount; ++i) keys[i].value *= factor;
+    if (m_keySize == 0 || m_keyType == kQuaternion) return false;
+    const uint32_t count = m_keySize / sizeof(float);
+    auto* keys = reinterpret_cast<float*>(m_keys.GetData());
+    // Each key begins with its frame.
+    for (uint32_t i = 0; i < m_keyCount * count; ++i) {
+        if (i % count != 0) keys[i] *= factor;
+    }
     return true;
 }
 
@@ -140,12 +154,9 @@ bool AnimCurve::Evaluate(float time, T& value) const {
     value = from.value;
     if (index == m_keyCount - 1 || !(step > 0)) return true;
     const Key<T>& to = keys[index + 1];
-    value =
-        T::Interpolate(from.value, to.value, std::min(step / (float(to.frame) - float(from.frame)), 1.0f));
+    value = Interpolate(from.value, to.value, std::min(step / (float(to.frame) - float(from.frame)), 1.0f));
     return true;
 }
-template bool AnimCurve::Evaluate(float, Vector3&) const;
-template bool AnimCurve::Evaluate(float, Quaternion&) const;
 
 bool AnimCurve::Load(File& file, uint8_t version) {
     if (!file.BeginReadSection()) return false;
@@ -188,5 +199,16 @@ bool AnimCurve::Save(File& file) const {
     file.EndWriteSection();
     return true;
 }
+
+#define CORVANE_KEYS_OF(T)                               \
+    template bool AnimCurve::AddKey(uint32_t, const T&); \
+    template bool AnimCurve::SetKey(uint32_t, const T&); \
+    template bool AnimCurve::Evaluate(float, T&) const;
+CORVANE_KEYS_OF(float)
+CORVANE_KEYS_OF(Vector2)
+CORVANE_KEYS_OF(Vector3)
+CORVANE_KEYS_OF(Vector4)
+CORVANE_KEYS_OF(Quaternion)
+#undef CORVANE_KEYS_OF
 
 }  // namespace Corvane::EngineCore

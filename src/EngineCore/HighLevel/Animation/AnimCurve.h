@@ -2,21 +2,30 @@
 
 #include "EngineCore/LowLevel/Core/File.h"
 #include "EngineCore/LowLevel/Core/Quaternion.h"
+#include "EngineCore/LowLevel/Core/Vector2.h"
+#include "EngineCore/LowLevel/Core/Vector4.h"
 
 namespace Corvane::EngineCore {
 
-/// A vector or a rotation that changes over time, given by keys.
+/// A number, a vector or a rotation that changes over time, given by keys.
 class AnimCurve {
 public:
     /// What the keys hold. Those of other types are only kept for files.
-    enum KeyType : uint8_t { kNoKeys = 0, kVector3 = 1, kQuaternion = 2 };
+    enum KeyType : uint8_t {
+        kNoKeys = 0,
+        kVector3 = 1,
+        kQuaternion = 2,
+        kNumber = 3,
+        kVector2 = 4,
+        kVector4 = 5,
+    };
 
     uint32_t GetKeyCount() const { return m_keyCount; }
     /// The frames of the first and of the last key; 0 without keys.
     uint32_t GetFirstFrame() const { return GetFrame(0); }
     uint32_t GetLastFrame() const { return GetFrame(m_keyCount - 1); }
 
-    // For vectors and quaternions.
+    // For numbers, vectors and quaternions.
 
     /// Adds a key behind all up to its frame; the first one decides the type. False for another type.
     template <typename T>
@@ -30,7 +39,7 @@ public:
     bool Evaluate(float time, T& value) const;
 
     void RemoveKeyAt(uint32_t key);
-    /// Makes vectors longer. False for rotations.
+    /// Makes numbers greater and vectors longer. False for rotations.
     bool Scale(float factor);
     /// Removes keys between others of the same value.
     void Optimize();

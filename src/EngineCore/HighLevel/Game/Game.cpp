@@ -30,16 +30,18 @@ Game::Game(const String& name) : m_name(name) {
     m_options[kOptionDynamicShadowsQuality] = 2;
     m_options[kOptionHardwareOcclusion] = m_renderingOptions.occlusionCulling;
     m_options[kOptionAudioMasterVolume] = 255;
+    m_options[kOptionTexturesAnisotropyLevel] = 1;
     m_options[kOptionRenderingEnabled] = 1;
     m_options[kOptionMaxEventBouncesPerFrame] = 16;
 }
 
 Game::~Game() {
+    // A host that is called meanwhile must not find it any more.
+    if (GameFactory* factory = EngineServices::GetInstance()->GetGameFactory()) factory->RemoveGame(this);
     const EngineServices::CurrentGame current(this);
     Clear();
     while (!m_players.IsEmpty()) DestroyPlayer(m_players.GetKeyAt(0));
     UnregisterAllNativePlugins();
-    if (GameFactory* factory = EngineServices::GetInstance()->GetGameFactory()) factory->RemoveGame(this);
 }
 
 void Game::SetPackPath(const String& path) {
@@ -84,7 +86,10 @@ void Game::Start() {
     m_running = true;
     PauseDevices(false);
     // The devices know those of the last game, or none any more.
-    for (const GameOption option : {kOptionViewportRotation, kOptionAudioMasterVolume}) ApplyOption(option);
+    for (const GameOption option : {kOptionViewportRotation, kOptionAudioMasterVolume,
+                                    kOptionTexturesAnisotropyLevel, kOptionDumpShaders}) {
+        ApplyOption(option);
+    }
     if (GamePlayer* user = CreatePlayer(m_currentPlayerID, true)) {
         user->GetAIController()->Reinit();
         if (user->GetInterface()) user->GetInterface()->Reset();
@@ -95,7 +100,7 @@ void Game::Start() {
 bool Game::Stop() {
     if (!m_running) return false;
     const EngineServices::CurrentGame current(this);
-    SendOnApplicationMessage("onApplicationWillQuit");
+    SendEvent("onApplicationWillQuit");
     m_messageManager.FlushAIMessages();
     StopOverlayMovie();
     m_running = m_paused = m_stopRequested = m_restartRequested = false;
@@ -108,13 +113,13 @@ void Game::Pause(bool paused) {
     const EngineServices::CurrentGame current(this);
     if (paused) {
         // No frame delivers it any more.
-        SendOnApplicationMessage("onApplicationWillPause");
+        SendEvent("onApplicationWillPause");
         m_messageManager.FlushAIMessages();
     }
     m_paused = paused;
     PauseDevices(paused);
     if (paused) return;
-    SendOnApplicationMessage("onApplicationHasResumed");
+    SendEvent("onApplicationHasResumed");
     m_frameTimer.Restart();
 }
 
@@ -124,7 +129,7 @@ void Game::Reset() {
     m_frameTimer.SetTotalFrameTime(0);
     m_frameTimer.SetFrameTimeFactor(1);
     m_aiStack.Reinit();
-    EngineServices::GetInstance()->ForEachDevice([](KernelDevice& device) { device.Reset(); });
+    EngineServices::GetInstance()->ResetDevices();
 }
 
 void Game::Clear() {

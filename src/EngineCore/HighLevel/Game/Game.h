@@ -104,8 +104,6 @@ public:
     void StopNextFrame() { m_stopRequested = true; }
     void RestartNextFrame() { m_restartRequested = true; }
     void RunOneFrame();
-    /// Sends a built-in event to the current user's AI models that take it.
-    void SendOnApplicationMessage(AIEventName<0> handlerName);
 
     // Options.
     uint32_t GetOption(uint32_t option) const { return option < kOptionCount ? m_options[option] : 0; }
@@ -216,9 +214,9 @@ private:
     /// What a menu reads is what the renderer does.
     void TellShadowOptions();
 
-    void SendUserEvent(AIEventName<1> handlerName, uint32_t userID);
+    /// Tells the current user's AI models that take it.
     template <typename... Arguments>
-    void SendBuiltInEvent(const char* handlerName, Arguments... arguments);
+    void SendEvent(AIEventName<sizeof...(Arguments)> event, Arguments... arguments);
 
     void UnloadScene(Scene& scene);
     void CreatePlayerObjects(GamePlayer& user, Scene& scene);

@@ -46,7 +46,7 @@ Object* Game::CreateRuntimeObject(ObjectModel* model, uint32_t id) {
         Log::Warning(Log::kDebug, "Trying to create a runtime object without the ID runtime flag... ignored");
         return nullptr;
     }
-    ObjectFactory* factory = EngineServices::GetInstance()->GetObjectFactory();
+    ObjectFactory* factory = Object::GetFactory();
     const auto object = Ref<Object>::Adopt(factory->CreateObject(model, 0));
     if (!object) {
         Log::Warning(Log::kDebug,
@@ -92,7 +92,6 @@ bool Game::DestroyRuntimeObject(uint32_t id, bool deferred, bool recursive) {
         object->GetGroupAttributes()->RemoveAllSubObjects(true);
         object->DestroyAttributes(Object::kTypeGroup);
     }
-    m_messageManager.InvalidateObjectReferences(object);
     for (GamePlayer* user : m_players.GetValues()) user->InvalidateObjectReferences(object);
 
     if (deferred)
@@ -122,7 +121,7 @@ void Game::RemoveRuntimeObject(uint32_t id) {
 }
 
 void Game::ForceObjectModelToBeLoaded(const String& name, bool keep) {
-    ObjectModelFactory* factory = EngineServices::GetInstance()->GetObjectModelFactory();
+    ObjectModelFactory* factory = ObjectModel::GetFactory();
     Keep(
         m_forcedModels, keep, [&] { return factory->GetObjectModel(name); },
         [&] { return factory->SearchObjectModel(name); });

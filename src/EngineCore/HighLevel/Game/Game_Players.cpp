@@ -49,21 +49,15 @@ void Game::DestroyPlayer(uint32_t id) {
     m_players.Remove(id);
 }
 
-void Game::SendOnApplicationMessage(AIEventName<0> handlerName) {
-    SendBuiltInEvent(handlerName.text);
-}
-
-void Game::SendUserEvent(AIEventName<1> handlerName, uint32_t userID) {
-    SendBuiltInEvent(handlerName.text, float(userID));
-}
-
 template <typename... Arguments>
-void Game::SendBuiltInEvent(const char* handlerName, Arguments... arguments) {
+void Game::SendEvent(AIEventName<sizeof...(Arguments)> event, Arguments... arguments) {
     GamePlayer* user = GetCurrentPlayer();
     if (!user) return;
     for (const AIInstance* instance : user->GetAIController()->GetAIInstances())
-        m_messageManager.SendBuiltInEvent(*instance, handlerName, arguments...);
+        m_messageManager.SendBuiltInEvent(*instance, event.text, float(arguments)...);
 }
+template void Game::SendEvent(AIEventName<0>);
+template void Game::SendEvent(AIEventName<1>, uint32_t);
 
 // The scripts hear of the other users: of all in the session, and of those in the user's own scene.
 
@@ -73,12 +67,12 @@ void Game::UpdateUsers() {
         const uint32_t id = m_sessionUsers.GetKeyAt(i);
         if (m_players.Contains(id)) continue;
         m_sessionUsers.RemoveAt(i);
-        SendUserEvent("onUserLeaveSession", id);
+        SendEvent("onUserLeaveSession", id);
     }
     for (uint32_t i = 0; i < m_players.GetCount(); ++i) {
         const uint32_t id = m_players.GetKeyAt(i);
         if (id == m_currentPlayerID || !m_sessionUsers.Add(id, id)) continue;
-        SendUserEvent("onUserEnterSession", id);
+        SendEvent("onUserEnterSession", id);
     }
 }
 

@@ -20,7 +20,7 @@ void Game::AddReferencedScene(const String& name, uint32_t flags) {
     if (!FileUtils::StaysInside(name)) {
         return Log::WarningF(Log::kGame, "Scene '%s' lies outside the game", name.GetText());
     }
-    const auto scene = Ref<Scene>::Adopt(EngineServices::GetInstance()->GetSceneFactory()->GetScene(name));
+    const auto scene = Ref<Scene>::Adopt(Scene::GetFactory()->GetScene(name));
     if (scene) m_referencedScenes.Add(Crc32::Compute(name.GetText()), {scene, flags});
 }
 
@@ -74,9 +74,8 @@ void Game::SetCurrentPlayerScene(Scene* scene) {
 
 void Game::CreatePlayerObjects(GamePlayer& user, Scene& scene) {
     Object* camera = nullptr;
-    ObjectModelFactory* models = EngineServices::GetInstance()->GetObjectModelFactory();
     for (const String& name : m_content.playerMainModels) {
-        const auto model = Ref<ObjectModel>::Adopt(models->GetObjectModel(name));
+        const auto model = Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->GetObjectModel(name));
         Object* object = model ? CreateRuntimeObject(model, kNextRuntimeObjectID) : nullptr;
         if (!object) continue;
         scene.AddObject(object);
@@ -117,13 +116,13 @@ void Game::UpdateSceneUsers() {
         const uint32_t id = scene.GetPlayers().GetKeyAt(i);
         if (isPresent(id)) continue;
         scene.RemovePlayer(id);
-        SendUserEvent("onUserLeaveScene", id);
+        SendEvent("onUserLeaveScene", id);
     }
     for (uint32_t i = 0; i < m_players.GetCount(); ++i) {
         const uint32_t id = m_players.GetKeyAt(i);
         if (!isPresent(id) || scene.GetPlayers().Contains(id)) continue;
         scene.AddPlayer(id);
-        SendUserEvent("onUserEnterScene", id);
+        SendEvent("onUserEnterScene", id);
     }
 }
 

@@ -292,48 +292,6 @@ bool MessageManager::ReadArgument(CommandBuffer& records, AIVariable& argument) 
     }
 }
 
-void MessageManager::InvalidateObjectReferences(const Object* object) {
-    ClearReferences(m_queue, *object);
-    ClearReferences(m_later, *object);
-    for (DelayedMessage& message : m_delayed) ClearReferences(message.record, *object);
-}
-
-void MessageManager::ClearReferences(CommandBuffer& records, const Object& object) const {
-    // Few messages name the object: its identifier's bytes tell where to read.
-    const uint32_t id = object.GetID();
-    uint32_t end = 0, found;
-    while ((found = records.FindData(sizeof(id), &id, end)) != Buffer::kNotFound) {
-        while (end <= found) {
-            records.SetReadOffset(end);
-            end = ReadRecordEnd(records);
-        }
-        ClearReferencesUpTo(end, records, object);
-    }
-    records.SetReadOffset(0);
-}
-
-void MessageManager::ClearReferencesUpTo(uint32_t end, CommandBuffer& records, const Object& object) const {
-    const auto clear = [&](uint32_t position) {
-        constexpr AIVariable::ObjectReference kNone;
-        AIVariable::ObjectReference reference;
-        if (position + sizeof(reference) > end) return;
-        std::memcpy(&reference, records.GetData() + position, sizeof(reference));
-        if (reference.IsTo(object)) records.WriteDataAt(sizeof(kNone), &kNone, position);
-    };
-
-    const bool isForObject = records.Read_uint8() < kUserBit;
-    if (isForObject) clear(records.GetReadOffset());
-    records.Read_uint32();
-    if (isForObject) records.Read_uint32();
-    records.Read_string();
-    AIVariable argument;
-    for (uint8_t count = records.Read_uint8(); count > 0; --count) {
-        const uint32_t value = records.GetReadOffset() + 1;
-        if (!ReadArgument(records, argument)) break;
-        if (argument.GetType() == AIVariable::kObject) clear(value);
-    }
-}
-
 void MessageManager::RemoveAllMessages() {
     m_queue.Empty(true);
     m_later.Empty(true);

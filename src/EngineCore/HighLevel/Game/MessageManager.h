@@ -80,8 +80,6 @@ public:
     /// Reads an argument of a record. False for one that no player writes.
     bool ReadArgument(CommandBuffer& records, AIVariable& argument) const;
 
-    /// Clears references to an object that is being destroyed from the messages that wait.
-    void InvalidateObjectReferences(const Object* object);
     void RemoveAllMessages();
 
 private:
@@ -106,9 +104,6 @@ private:
     /// Reads the target and the model's name; null when there is nobody to hear.
     AIInstance* ReadTarget(uint8_t kind, CommandBuffer& records) const;
     Object* FindObject(uint32_t sceneID, uint32_t objectID) const;
-    void ClearReferences(CommandBuffer& records, const Object& object) const;
-    /// In the record that begins at the read position.
-    void ClearReferencesUpTo(uint32_t end, CommandBuffer& records, const Object& object) const;
 
     Game* m_game;
     FlushCallback m_flushCallback;

@@ -3,7 +3,6 @@
 
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/HUD/HUDCommandCall.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
@@ -61,8 +60,7 @@ constexpr auto SetText = [](HUDElement& element, const String& text) {
 constexpr auto SetBackgroundImage = [](HUDElement& element, const String& name) {
     Ref<GFXTexture> image;
     if (!name.IsEmpty()) {
-        const String& packName = EngineEnvironment::Get().GetPackName();
-        image = Resource::GetFactory()->Get<GFXTexture>(Resource::kTexture, packName + name);
+        image = Resource::GetFactory()->GetReferenced<GFXTexture>(Resource::kTexture, name);
         if (!image) return;
     }
     element.backgroundImage = image;

@@ -1,6 +1,5 @@
 #include "EngineCore/HighLevel/HUD/HUDTemplate.h"
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
@@ -131,7 +130,7 @@ void ReadField(File& file, Ref<T>& resource) {
     String name;
     file >> name;
     if (name.IsEmpty()) return;
-    resource = Resource::GetFactory()->Get<T>(kKind<T>.type, EngineEnvironment::Get().GetPackName() + name);
+    resource = Resource::GetFactory()->GetReferenced<T>(kKind<T>.type, name);
     if (!resource) Log::WarningF(Log::kLoadSave, "Could not load %s : '%s'", kKind<T>.name, name.GetText());
 }
 
@@ -177,6 +176,55 @@ Ref<HUDTemplate> HUDTemplate::Create() {
 
 HUDTemplate::HUDTemplate() : Resource(kHUDTemplate) {
     SetFlag(kCanBeSaved, true);
+}
+
+template <typename T>
+T* HUDTemplate::CreateMember(StringHashTable<T>& members, const String& name) {
+    if (name.IsEmpty() || !members.AddEmpty(name)) return nullptr;
+    SetFlag(kModified, true);
+    return members.Get(name);
+}
+
+template <typename T>
+bool HUDTemplate::RemoveMember(StringHashTable<T>& members, const String& name) {
+    if (!members.Remove(name)) return false;
+    SetFlag(kModified, true);
+    return true;
+}
+
+HUDTemplate::ElementDesc* HUDTemplate::CreateElement(const String& name, HUDProperties::Type type) {
+    std::shared_ptr<const ElementDesc>* member = CreateMember(elementDescs, name);
+    if (!member) return nullptr;
+    const auto element = std::make_shared<ElementDesc>();
+    element->type = type;
+    *member = element;
+    return element.get();
+}
+
+HUDTemplate::ActionDesc* HUDTemplate::CreateAction(const String& name) {
+    return CreateMember(actionDescs, name);
+}
+
+HUDTemplate::TimerDesc* HUDTemplate::CreateTimer(const String& name) {
+    return CreateMember(timerDescs, name);
+}
+
+bool HUDTemplate::RemoveElement(String name) {
+    if (!RemoveMember(elementDescs, name)) return false;
+    for (uint32_t i = elementDescs.GetCount(); i-- > 0;) {
+        // One that goes takes others with it.
+        if (i < elementDescs.GetCount() && elementDescs.GetValueAt(i)->parent == name)
+            RemoveElement(elementDescs.GetKeyAt(i));
+    }
+    return true;
+}
+
+bool HUDTemplate::RemoveAction(const String& name) {
+    return RemoveMember(actionDescs, name);
+}
+
+bool HUDTemplate::RemoveTimer(const String& name) {
+    return RemoveMember(timerDescs, name);
 }
 
 bool HUDTemplate::SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const {

@@ -54,12 +54,27 @@ public:
     StringHashTable<ActionDesc> actionDescs;
     StringHashTable<TimerDesc> timerDescs;
 
+    // For editors: these mark the template as modified.
+
+    /// Null when the name is empty or taken.
+    ElementDesc* CreateElement(const String& name, HUDProperties::Type type);
+    ActionDesc* CreateAction(const String& name);
+    TimerDesc* CreateTimer(const String& name);
+    /// With all that is in it. False when there is none.
+    bool RemoveElement(String name);
+    bool RemoveAction(const String& name);
+    bool RemoveTimer(const String& name);
+
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override;
     bool Load() override;
     bool Save() override;
 
 private:
     HUDTemplate();
+    template <typename T>
+    T* CreateMember(StringHashTable<T>& members, const String& name);
+    template <typename T>
+    bool RemoveMember(StringHashTable<T>& members, const String& name);
 };
 
 }  // namespace Corvane::EngineCore

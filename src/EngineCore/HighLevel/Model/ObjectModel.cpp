@@ -3,7 +3,7 @@
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
-#include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Resource/FileTag.h"
@@ -90,11 +90,11 @@ bool ObjectModel::SearchReferencedObjectModels(ObjectModels& models) const {
 }
 
 bool ObjectModel::SaveToDisk() {
-    // Names from now on are complete, and so is that of the file. Nothing else makes the folders in it.
-    const String name = ObjectModelFactory::GetSavePath(m_name);
-    const String path = EngineEnvironment::Get().workPath + name;
+    const String savePath = ObjectModelFactory::GetSavePath(m_name);
+    const String path = EngineEnvironment::Get().workPath + savePath;
     File file;
-    if (!FileUtils::StaysInside(name) || !FileUtils::CreateDirectory(path.TrimAfterLastSlash()) ||
+    // Nothing else makes the folders in its name there.
+    if (!FileUtils::StaysInside(savePath) || !FileUtils::CreateDirectory(path.TrimAfterLastSlash()) ||
         !file.OpenForSave(path)) {
         return false;
     }
@@ -121,11 +121,9 @@ bool ObjectModel::Reload() {
 }
 
 bool ObjectModel::Load(File& file) {
-    EngineServices::GetInstance()->PushPackName(m_name.TrimAfterLastSlash());
+    const OwnFolder folder(m_name);
     FileHeader header;
-    const bool isLoaded = LoadHeader(file, header) && Load(file, header.version);
-    EngineServices::GetInstance()->PopPackName();
-    return isLoaded;
+    return LoadHeader(file, header) && Load(file, header.version);
 }
 
 bool ObjectModel::LoadHeader(File& file, FileHeader& header) {

@@ -25,34 +25,30 @@ ObjectModelFactory* ObjectModelFactory::GetInstance() {
 }
 
 String ObjectModelFactory::GetFilePath(const String& name) {
-    const String folder = name.TrimAfterLastSlash();
-    return folder + "Models/" + name.Mid(folder.GetLength()) + ".mdo";
-}
-
-String ObjectModelFactory::GetSavePath(const String& name) {
-    return "Models/" + name + ".mdo";
+    const String savePath = GetSavePath(name), folder = name.TrimAfterLastSlash();
+    if (folder.IsEmpty() || File::Exists(EngineEnvironment::Get().workPath + savePath)) return savePath;
+    return folder + GetSavePath(name.Mid(folder.GetLength()));
 }
 
 bool ObjectModelFactory::OpenForLoad(File& file, const String& name) {
-    // With folders in its name, it has two places. What an editor has saved comes first.
-    const String& workPath = EngineEnvironment::Get().workPath;
-    const String path = workPath + GetFilePath(name), savePath = workPath + GetSavePath(name);
     return FileUtils::StaysInside(name) &&
-           ((!(path == savePath) && file.OpenForLoad(savePath)) || file.OpenForLoad(path));
+           file.OpenForLoad(EngineEnvironment::Get().workPath + GetFilePath(name));
+}
+
+String ObjectModelFactory::GetReferencedName(const String& name) const {
+    const EngineEnvironment& environment = EngineEnvironment::Get();
+    return environment.FindName(name, [&](const String& fullName) {
+        return SearchObjectModel(fullName) || File::Exists(environment.workPath + GetFilePath(fullName));
+    });
 }
 
 ObjectModel* ObjectModelFactory::GetObjectModel(const String& name) {
     if (name.IsEmpty()) return nullptr;
-    // A file may also give the complete name, as all do that were saved here.
-    const EngineEnvironment& environment = EngineEnvironment::Get();
-    const String storedName = environment.GetStoredName(name);
-    if (!environment.GetStoredName(storedName).IsEmpty()) return GetObjectModel(storedName);
     if (ObjectModel* model = SearchObjectModel(name)) {
         model->AddRef();
         return model;
     }
     ObjectModel* model = LoadObjectModel(name);
-    if (!model && !storedName.IsEmpty()) return GetObjectModel(storedName);
     if (!model) Log::WarningF(Log::kGeneral, "Cannot load object model '%s'", name.GetText());
     return model;
 }

@@ -12,22 +12,23 @@ public:
     ~ObjectModelFactory();
     static ObjectModelFactory* GetInstance();
 
-    /// The path of a model's file: the folders in its name stand before "Models/".
+    /// The path of a model's file below the work path. In a game, the folders in its name stand before
+    /// "Models/". What was saved since lies where `GetSavePath` says, and comes first.
     static String GetFilePath(const String& name);
-    /// Where editors save it: they stand behind "Models/".
-    static String GetSavePath(const String& name);
+    static String GetSavePath(const String& name) { return "Models/" + name + ".mdo"; }
     static bool OpenForLoad(File& file, const String& name);
 
     // These give a model with one reference for the caller, or null.
 
-    /// Loaded when needed. Names are complete: whoever reads one from a file puts the current pack name
-    /// before it.
+    /// Loaded when needed. Names are complete.
     ObjectModel* GetObjectModel(const String& name);
     /// A new model whose template is of these types.
     ObjectModel* CreateObjectModel(uint32_t types);
     ObjectModel* LoadObjectModel(const String& name);
     ObjectModel* CloneObjectModel(const ObjectModel& original);
 
+    /// The complete name of what a file refers to. See `EngineEnvironment::FindName`.
+    String GetReferencedName(const String& name) const;
     /// The loaded model or null; adds no reference.
     ObjectModel* SearchObjectModel(const String& name) const;
     const ObjectModels& GetObjectModels() const { return m_models; }

@@ -16,6 +16,8 @@ public:
     enum Kind : uint32_t { kParticleEmitter, kPolygonTrail, kKindCount };
 
     const Effects& GetEffects(Kind kind) const { return m_effects[kind]; }
+    /// Does nothing past the last one.
+    void DestroyEffectAt(Kind kind, uint32_t index) { m_effects[kind].RemoveAt(index); }
     void DestroyAllEffects(Kind kind) { m_effects[kind].RemoveAll(false); }
 
     // Null past the last one.

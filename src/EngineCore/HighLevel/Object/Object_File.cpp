@@ -142,8 +142,8 @@ void Object::LoadModel(File& file) {
     String name;
     file >> name;
     if (name.IsEmpty()) return;
-    name = EngineEnvironment::Get().GetPackName() + name;
     ObjectModelFactory* factory = ObjectModel::GetFactory();
+    name = factory->GetReferencedName(name);
     auto model = Ref<ObjectModel>::Adopt(factory->GetObjectModel(name));
     // In the player an object keeps its link even when the model is missing.
     if (!model && EngineEnvironment::Get().mode == EngineEnvironment::Mode::kRuntime) {

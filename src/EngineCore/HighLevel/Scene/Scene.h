@@ -280,12 +280,6 @@ private:
 
     // The file.
 
-    /// While it lives, names read from files are relative to the scene's folder.
-    struct PackName {
-        explicit PackName(const Scene& scene);
-        ~PackName();
-    };
-
     bool OpenForLoadAndCheckHeader(File& file, uint8_t& version);
     /// False when it holds what this scene can't save again.
     bool Load(File& file, uint8_t version);

@@ -2,13 +2,15 @@
 
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
+#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
 
 String SceneFactory::GetFilePath(const String& name) {
-    const String folder = name.TrimAfterLastSlash();
-    return folder + "Scenes/" + name.Mid(folder.GetLength()) + ".scn";
+    const String savePath = GetSavePath(name), folder = name.TrimAfterLastSlash();
+    if (folder.IsEmpty() || File::Exists(EngineEnvironment::Get().workPath + savePath)) return savePath;
+    return folder + GetSavePath(name.Mid(folder.GetLength()));
 }
 
 Scene* SceneFactory::SearchScene(const String& name) const {

@@ -14,8 +14,10 @@ class SceneFactory : public Allocated<Memory::kGeneral> {
 public:
     using Callback = std::function<void(const String& name)>;
 
-    /// The path of a scene's file below the work path: the folders in its name stand before "Scenes/".
+    /// The path of a scene's file below the work path. In a game, the folders in its name stand before
+    /// "Scenes/". What was saved since lies where `GetSavePath` says, and comes first.
     static String GetFilePath(const String& name);
+    static String GetSavePath(const String& name) { return "Scenes/" + name + ".scn"; }
 
     // These give a scene with one reference for the caller, or null. It is not loaded.
 

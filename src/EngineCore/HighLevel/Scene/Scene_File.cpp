@@ -20,24 +20,11 @@ String GetNameForSave(const ResourceRef& ref) {
     return ref.name.BeginsBy(marker) ? ref.name.Mid(marker.GetLength()) : ref.name;
 }
 
-/// Names from now on are complete, and so is that of the file.
-String GetSavePath(const String& name) {
-    return "Scenes/" + name + ".scn";
-}
-
 void SkipSection(File& file) {
     if (file.BeginReadSection()) file.EndReadSection();
 }
 
 }  // namespace
-
-Scene::PackName::PackName(const Scene& scene) {
-    EngineServices::GetInstance()->PushPackName(scene.GetName().TrimAfterLastSlash());
-}
-
-Scene::PackName::~PackName() {
-    EngineServices::GetInstance()->PopPackName();
-}
 
 bool Scene::Load() {
     if (m_loaded) {
@@ -78,15 +65,9 @@ bool Scene::OpenForLoadAndCheckHeader(File& file, uint8_t& version) {
         Log::Warning(Log::kLoadSave, "Trying to load a scene file an empty file name");
         return false;
     }
-    // With folders in its name, it has two places. What an editor has saved comes first.
-    const String& workPath = EngineEnvironment::Get().workPath;
-    const String savePath = workPath + GetSavePath(m_name);
-    String path = workPath + SceneFactory::GetFilePath(m_name);
-    if (!(path == savePath) && file.OpenForLoad(savePath)) {
-        path = savePath;
-    } else if (!file.OpenForLoad(path)) {
-        Log::WarningF(Log::kLoadSave, "Cannot open scene file '%s'",
-                      SceneFactory::GetFilePath(m_name).GetText());
+    const String path = SceneFactory::GetFilePath(m_name);
+    if (!file.OpenForLoad(EngineEnvironment::Get().workPath + path)) {
+        Log::WarningF(Log::kLoadSave, "Cannot open scene file '%s'", path.GetText());
         return false;
     }
     if (!FileTag::Read(file, m_headerKind)) {
@@ -109,11 +90,12 @@ bool Scene::Save() {
         return false;
     }
     CheckIntegrity(true);
-    const String path = EngineEnvironment::Get().workPath + GetSavePath(m_name);
+    const String savePath = SceneFactory::GetSavePath(m_name);
+    const String path = EngineEnvironment::Get().workPath + savePath;
     File file;
     // Nothing else makes the folders in its name there.
-    if (!FileUtils::StaysInside(GetSavePath(m_name)) ||
-        !FileUtils::CreateDirectory(path.TrimAfterLastSlash()) || !file.OpenForSave(path)) {
+    if (!FileUtils::StaysInside(savePath) || !FileUtils::CreateDirectory(path.TrimAfterLastSlash()) ||
+        !file.OpenForSave(path)) {
         return false;
     }
     FileTag::Write(file, m_headerKind);
@@ -126,7 +108,7 @@ bool Scene::Save() {
 }
 
 bool Scene::Load(File& file, uint8_t version) {
-    const PackName packName(*this);
+    const OwnFolder folder(m_name);
     if (version >= 24) SkipSection(file);
     m_settings.TransferLook(file, version, false);
     if (version >= 31) LoadPart(file, version, ScenePart::kOcean);

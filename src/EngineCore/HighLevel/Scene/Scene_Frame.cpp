@@ -61,7 +61,7 @@ void Scene::RunObjects(float seconds) {
             object->SetRuntime(Object::kRuntimeIdle, true);
         }
     }
-    if (!lens) return;
+    if (!lens || camera->HasRuntime(Object::kRuntimeBeingDestroyed)) return;
 
     camera->RunOneFrame(seconds, nullptr);
     Object* top = camera;

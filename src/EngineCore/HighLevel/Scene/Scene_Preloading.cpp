@@ -47,9 +47,9 @@ bool Scene::LoadReferencedResources(File& file) {
 
 float Scene::StepPreloading() {
     if (m_preloadRefs.IsEmpty()) return GetPreloadingStatus();
-    const PackName packName(*this);
+    const OwnFolder folder(m_name);
     const auto type = Resource::Type(m_preloadRefs.GetLast().type);
-    const String name = EngineEnvironment::Get().GetPackName() + m_preloadRefs.GetLast().name;
+    const String name = Resource::GetFactory()->GetReferencedName(type, m_preloadRefs.GetLast().name);
     if (IsReadAhead(type, name)) {
         if (const auto resource = Ref<Resource>::Adopt(Resource::GetFactory()->GetResource(type, name)))
             m_preloadedResources.Add(resource);

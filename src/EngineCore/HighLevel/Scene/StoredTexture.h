@@ -1,6 +1,5 @@
 #pragma once
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXTexture.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
@@ -19,8 +18,7 @@ struct StoredTexture {
         String name;
         file >> name;
         if (name.IsEmpty()) return file;
-        name = EngineEnvironment::Get().GetPackName() + name;
-        const auto texture = Resource::GetFactory()->Get<GFXTexture>(Resource::kTexture, name);
+        const auto texture = Resource::GetFactory()->GetReferenced<GFXTexture>(Resource::kTexture, name);
         if (texture)
             stored.texture = texture;
         else

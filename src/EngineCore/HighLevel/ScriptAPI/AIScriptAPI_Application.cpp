@@ -226,9 +226,7 @@ constexpr ScriptFunction kFunctions[] = {
          game.ForceResourceToBeLoaded(type, name, force);
      }},
     {"isModelLoaded", "bLoaded", "sModelName",
-     [](const String& name) {
-         return EngineServices::GetInstance()->GetObjectModelFactory()->SearchObjectModel(name) != nullptr;
-     }},
+     [](const String& name) { return ObjectModel::GetFactory()->SearchObjectModel(name) != nullptr; }},
     {"isResourceLoaded", "bLoaded", "sResourceName, kResourceType",
      [](const String& name, Resource::Type type) {
          return ResourceFactory::GetInstance()->SearchResource(type, name) != nullptr;

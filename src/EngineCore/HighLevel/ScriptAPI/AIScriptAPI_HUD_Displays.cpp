@@ -54,9 +54,9 @@ Ref<GFXMovie> OpenMovieFile(const String& path) {
 constinit const ScriptFunction kHUDDisplayFunctions[] = {
     {"setMovieClip", "bOK", "hComponent, sMovieName",
      [](HUDElement& component, const String& name) {
-         const String fullName = EngineServices::GetInstance()->GetPackName() + name;
-         return SetMovie(component,
-                         [&] { return Resource::GetFactory()->Get<GFXMovie>(Resource::kMovie, fullName); });
+         return SetMovie(component, [&] {
+             return Resource::GetFactory()->GetReferenced<GFXMovie>(Resource::kMovie, name);
+         });
      }},
     {"setMovieExternalClip", "bOK", "hComponent, sMoviePath",
      [](HUDElement& component, const String& path) {

@@ -131,7 +131,7 @@ Object* CreateObject(Scene& scene, const String& modelName, Game& game) {
         if (object) object->SetStatus(Object::kStatusVisible, true);
         return AddToScene(scene, object);
     }
-    ObjectModelFactory* models = EngineServices::GetInstance()->GetObjectModelFactory();
+    ObjectModelFactory* models = ObjectModel::GetFactory();
     const auto model = Ref<ObjectModel>::Adopt(models->GetObjectModel(BuildFullResourceName(modelName)));
     return model ? AddToScene(scene, game.CreateRuntimeObject(model, Game::kNextRuntimeObjectID)) : nullptr;
 }

@@ -30,6 +30,11 @@ void EngineServices::SetLastAIErrorScript(Script* script) {
     m_lastAIErrorScript = script;
 }
 
+void EngineServices::ResetDevices() {
+    ForEachDevice([](KernelDevice& device) { device.Reset(); });
+    if (m_locationManager) m_locationManager->Reset();
+}
+
 void EngineServices::SetWorkPath(const String& path) {
     String& workPath = EngineEnvironment::Edit().workPath;
     workPath = path;

@@ -93,10 +93,7 @@ public:
     bool IsEmbedded() const { return m_isEmbedded; }
     void SetEmbedded(bool embedded) { m_isEmbedded = embedded; }
 
-    // Each is null while the kernel isn't initialised.
-    ObjectFactory* GetObjectFactory() const { return m_objectFactory.get(); }
-    ObjectModelFactory* GetObjectModelFactory() const { return m_objectModelFactory.get(); }
-    ResourceFactory* GetResourceFactory() const { return m_resourceFactory.get(); }
+    // Each is null while the kernel isn't initialised. Objects, models and resources know their factories.
     SceneFactory* GetSceneFactory() const { return m_sceneFactory.get(); }
     GameFactory* GetGameFactory() const { return m_gameFactory.get(); }
     FileManager* GetFileManager() const { return m_fileManager.get(); }
@@ -116,6 +113,9 @@ public:
             if (device) call(*device);
         }
     }
+
+    /// What one game has asked of them is not for the next.
+    void ResetDevices();
 
     static void SetPlayerInterfaceCreator(PlayerInterface::Creator creator) {
         s_playerInterfaceCreator = creator;
@@ -196,6 +196,8 @@ private:
     /// Where the game's file layout puts a cache file; empty, with a warning, for a name without a proper
     /// ending and for one that leads out of the game's folder.
     static String GetCachePath(const String& name);
+    /// The same for whoever needs the file itself: waits for a long recording that is still on its way there.
+    static String FinishCacheFile(const String& name);
 
     static PlayerInterface::Creator s_playerInterfaceCreator;
 

@@ -41,32 +41,38 @@ String EngineServices::GetCachePath(const String& name) {
     }
     const Resource::Type type = ResourceFactory::GetTypeByExtension(extension);
     const String base = file.Left(file.GetLength() - 4);
-    // A long recording may still be on its way there.
-    if (type == Resource::kMusic && SNDDevice::IsAvailable()) SNDDevice::GetInstance()->FinishRecording(base);
     if (type != Resource::kNoType) return ResourceFactory::GetFilePath(type, base, extension.GetText());
     if (extension == "scn") return SceneFactory::GetFilePath(base);
     if (extension == "mdo") return ObjectModelFactory::GetFilePath(base);
     return file;
 }
 
+String EngineServices::FinishCacheFile(const String& name) {
+    const String path = GetCachePath(name), file = FileUtils::GetPlainName(name.GetText());
+    const bool isMusic = ResourceFactory::GetTypeByExtension(GetExtension(path)) == Resource::kMusic;
+    if (isMusic && SNDDevice::IsAvailable())
+        SNDDevice::GetInstance()->FinishRecording(file.Left(file.GetLength() - 4));
+    return path;
+}
+
 void EngineServices::AddCacheFile(const String& name, const String& url, const String& postData,
                                   bool stream) {
-    const String path = GetCachePath(name);
+    const String path = FinishCacheFile(name);
     // Only movies can be used while they arrive.
     const bool isMovie = ResourceFactory::GetTypeByExtension(GetExtension(path)) == Resource::kMovie;
     Call(m_host.addCacheFile, 0, path, url, postData, stream && isMovie);
 }
 
 bool EngineServices::CreateCacheFile(const String& name, const Buffer& data) {
-    return Call(m_host.createCacheFile, false, GetCachePath(name), data);
+    return Call(m_host.createCacheFile, false, FinishCacheFile(name), data);
 }
 
 bool EngineServices::SendCacheFile(const String& name, const String& url) {
-    return Call(m_host.sendCacheFile, false, GetCachePath(name), url);
+    return Call(m_host.sendCacheFile, false, FinishCacheFile(name), url);
 }
 
 bool EngineServices::DeleteCacheFile(const String& name) {
-    return Call(m_host.deleteCacheFile, false, GetCachePath(name));
+    return Call(m_host.deleteCacheFile, false, FinishCacheFile(name));
 }
 
 void EngineServices::PauseCacheFileReceive(const String& name) {
@@ -78,7 +84,9 @@ void EngineServices::ResumeCacheFileReceive(const String& name) {
 }
 
 void EngineServices::CancelCacheFileReceive(const String& name) {
-    if (GetCacheFileStatus(name) < 1) DeleteCacheFile(name);
+    // A recording is none that is received.
+    const String path = FinishCacheFile(name);
+    if (Call(m_host.getCacheFileStatus, -1, path) < 1) Call(m_host.deleteCacheFile, false, path);
 }
 
 float EngineServices::GetCacheFileStatus(const String& name) {
@@ -90,7 +98,7 @@ float EngineServices::GetCacheFileSendStatus(const String& name) {
 }
 
 bool EngineServices::OpenCacheFile(const String& name, File& file, bool streamed) {
-    String path = GetCachePath(name);
+    String path = FinishCacheFile(name);
     if (m_currentGame) path = m_currentGame->GetInnerPath(path);
     return !path.IsEmpty() && file.OpenForLoad(GetWorkPath() + path, true, " ", streamed);
 }

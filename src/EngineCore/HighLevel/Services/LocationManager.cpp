@@ -26,4 +26,10 @@ void LocationManager::Update() {
     m_heading = location.heading;
 }
 
+void LocationManager::Reset() {
+    EnableLocation(false);
+    EnableHeading(false);
+    *this = {};
+}
+
 }  // namespace Corvane::EngineCore

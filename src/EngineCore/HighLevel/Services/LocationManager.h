@@ -25,6 +25,8 @@ public:
 
     /// Once per kernel frame.
     void Update();
+    /// Nobody wants to know any more, and the last place is forgotten.
+    void Reset();
 
 private:
     static bool Enable(bool& wanted, bool other, bool enabled);

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
@@ -96,8 +95,7 @@ bool SceneSoundManager::Load(File& file, uint8_t) {
         String name;
         file >> name;
         if (name.IsEmpty()) continue;
-        const Ref<SNDMusic> music = Resource::GetFactory()->Get<SNDMusic>(
-            Resource::kMusic, EngineEnvironment::Get().GetPackName() + name);
+        const auto music = Resource::GetFactory()->GetReferenced<SNDMusic>(Resource::kMusic, name);
         if (music) AddReferencedMusic(music);
     }
     return true;

@@ -1,7 +1,6 @@
 #include "EngineCore/HighLevel/Sound/SoundController.h"
 
 #include "EngineCore/HighLevel/Object/Object.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
@@ -44,8 +43,7 @@ bool SoundController::Load(File& file, uint8_t version) {
     if (version > 41) file >> m_flags >> m_referenceDistance >> m_rolloffFactor;
     file.EndReadSection();
     if (bankName.IsEmpty()) return true;
-    SetSoundBank(Resource::GetFactory()->Get<SoundBank>(Resource::kSoundBank,
-                                                        EngineEnvironment::Get().GetPackName() + bankName));
+    SetSoundBank(Resource::GetFactory()->GetReferenced<SoundBank>(Resource::kSoundBank, bankName));
     return true;
 }
 

@@ -2,7 +2,6 @@
 
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Terrain/TerrainLimits.h"
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 
 namespace Corvane::EngineCore {
 
@@ -43,13 +42,6 @@ void TerrainChunk::Copy(const TerrainChunk& other) {
     vegetation = other.vegetation;
 }
 
-void TerrainChunk::LoadMapName(File& file, String& name) {
-    file >> name;
-    // What was saved here has its folder in the name already.
-    const String& packName = EngineEnvironment::Get().GetPackName();
-    if (!name.IsEmpty() && !name.BeginsBy(packName)) name = packName + name;
-}
-
 bool TerrainChunk::Load(File& file, uint8_t version) {
     Vector3 place;
     file >> flags >> place >> boundingBox.min >> boundingBox.max;
@@ -64,7 +56,7 @@ bool TerrainChunk::Load(File& file, uint8_t version) {
     if (!geometryMap.Load(file, size.x)) return false;
     FitBoundingBox();
     for (String& name : mapNames) {
-        if (version > 17 || &name != &mapNames[kLightMap]) LoadMapName(file, name);
+        if (version > 17 || &name != &mapNames[kLightMap]) file >> name;
     }
 
     uint32_t layerCount;

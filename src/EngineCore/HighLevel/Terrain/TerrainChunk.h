@@ -51,8 +51,6 @@ public:
     /// The object stays the chunk's own.
     void Copy(const TerrainChunk& other);
 
-    /// Names of textures are complete from then on.
-    static void LoadMapName(File& file, String& name);
     /// The version is that of the terrain. False for damaged data.
     bool Load(File& file, uint8_t version);
     void Save(File& file);

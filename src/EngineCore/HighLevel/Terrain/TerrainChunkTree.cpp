@@ -180,8 +180,7 @@ bool TerrainChunkTree::Load(File& file, uint8_t version) {
         Box box;
         file >> box.min >> box.max;
         for (String& name : node.mapNames) {
-            if (version > 17 || &name != &node.mapNames[TerrainChunk::kLightMap])
-                TerrainChunk::LoadMapName(file, name);
+            if (version > 17 || &name != &node.mapNames[TerrainChunk::kLightMap]) file >> name;
         }
         for (uint32_t& child : node.children) file >> child;
     }

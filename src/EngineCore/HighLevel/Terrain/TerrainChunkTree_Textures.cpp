@@ -5,10 +5,13 @@
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/FileManager.h"
-#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
+
+static String GetFullName(const String& texture) {
+    return Resource::GetFactory()->GetReferencedName(Resource::kTexture, texture);
+}
 
 uint8_t TerrainChunkTree::GetQuality() {
     const GameFactory* games = EngineServices::GetInstance()->GetGameFactory();
@@ -75,11 +78,14 @@ bool TerrainChunkTree::LoadNodeTextures(uint32_t index) {
     Node& node = m_nodes[index];
     if (!node.isHeld) m_heldNodes.Add(index);
     node.isHeld = true;
+    // The maps are named as in the scene's file.
+    const Scene* scene = m_terrain.GetScene();
+    const OwnFolder folder(scene ? scene->GetName() : String());
     bool hasLoaded = false;
     for (uint32_t map = 0; map < kMapCount; ++map) {
         if (!IsMapMissing(node, map)) continue;
         if (node.parent == kNone)
-            hasLoaded |= TakeTexture(node, map, node.mapNames[map], 0);
+            hasLoaded |= TakeTexture(node, map, GetFullName(node.mapNames[map]), 0);
         else if (m_terrain.GetDatasURL().IsEmpty() ? LoadNodeTexture(node, map)
                                                    : DownloadNodeTexture(index, map))
             return true;
@@ -99,9 +105,10 @@ bool TerrainChunkTree::TakeTexture(Node& node, uint32_t map, const String& name,
 /// Reads the file ahead, and takes the texture when that is done. Many nodes may have the same content, such
 /// as water, which packs know by its check value.
 bool TerrainChunkTree::LoadNodeTexture(Node& node, uint32_t map) {
+    const String name = GetFullName(node.mapNames[map]);
     const auto getPath = [&](const char* extension) {
         return EngineEnvironment::Get().workPath +
-               ResourceFactory::GetFilePath(Resource::kTexture, node.mapNames[map], extension);
+               ResourceFactory::GetFilePath(Resource::kTexture, name, extension);
     };
     String path = getPath("dds");
     uint32_t crc = 0;
@@ -123,7 +130,7 @@ bool TerrainChunkTree::LoadNodeTexture(Node& node, uint32_t map) {
             return false;
         }
     }
-    return TakeTexture(node, map, node.mapNames[map], crc);
+    return TakeTexture(node, map, name, crc);
 }
 
 /// One file at a time comes into the cache, from where it is loaded.
@@ -131,17 +138,14 @@ bool TerrainChunkTree::DownloadNodeTexture(uint32_t index, uint32_t map) {
     if (!m_download.file.IsEmpty()) return false;
     Node& node = m_nodes[index];
     EngineServices* services = EngineServices::GetInstance();
-    const String name = FileUtils::GetPlainName(node.mapNames[map].GetText()), file = name + ".dds";
+    const String fileThere = node.mapNames[map] + ".dds";
+    const String name = services->GetPackName() + node.mapNames[map], file = name + ".dds";
     const float status = services->GetCacheFileStatus(file);
     if (status >= 1) return TakeTexture(node, map, name, 0);
     m_download = {file, index, map};
     if (status >= 0) return false;
     const String folder =
         String(ResourceFactory::GetRootFolder()) + ResourceFactory::GetFolder(Resource::kTexture);
-    // The server has the land of one scene, and knows nothing of the folder in the scene's name.
-    const Scene* scene = m_terrain.GetScene();
-    const String packName = scene ? scene->GetName().TrimAfterLastSlash() : String();
-    const String fileThere = file.BeginsBy(packName) ? file.Mid(packName.GetLength()) : file;
     services->AddCacheFile(file, m_terrain.GetDatasURL() + folder + fileThere, {}, false);
     return false;
 }

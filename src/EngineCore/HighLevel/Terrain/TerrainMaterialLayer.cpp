@@ -1,6 +1,5 @@
 #include "EngineCore/HighLevel/Terrain/TerrainMaterialLayer.h"
 
-#include "EngineCore/HighLevel/Terrain/TerrainChunk.h"
 #include "EngineCore/LowLevel/Core/File.h"
 
 namespace Corvane::EngineCore {
@@ -8,10 +7,7 @@ namespace Corvane::EngineCore {
 bool TerrainMaterialLayer::Load(File& file, uint8_t version) {
     file >> reserved;
     if (version > 5) file >> blendOperator;
-    file >> flags;
-    TerrainChunk::LoadMapName(file, albedoMapName);
-    TerrainChunk::LoadMapName(file, normalMapName);
-    file >> uvOffset >> uvScale;
+    file >> flags >> albedoMapName >> normalMapName >> uvOffset >> uvScale;
     if (version > 6) file >> slopeRange.min >> slopeRange.max >> slopeRange.extra[0];
     if (version > 7) file >> slopeRange.extra[1];
     if (version > 23) file >> heightRange >> softness;

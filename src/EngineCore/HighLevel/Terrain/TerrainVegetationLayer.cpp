@@ -26,10 +26,10 @@ bool TerrainVegetationLayer::Load(File& file, uint8_t version) {
     if (type == kMesh) {
         String modelName;
         file >> modelName;
-        if (!modelName.IsEmpty()) {
-            modelName = EngineEnvironment::Get().GetPackName() + modelName;
-            meshModel = Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->GetObjectModel(modelName));
-        }
+        ObjectModelFactory* factory = ObjectModel::GetFactory();
+        if (!modelName.IsEmpty())
+            meshModel =
+                Ref<ObjectModel>::Adopt(factory->GetObjectModel(factory->GetReferencedName(modelName)));
     }
     if (!masks.Load(file, version > 26)) return false;
     if (version > 35) file >> name;

@@ -7,14 +7,18 @@ const String& EngineEnvironment::GetPackName() const {
     return packNames.IsEmpty() ? none : packNames.GetLast();
 }
 
-String EngineEnvironment::GetStoredName(const String& name) const {
-    const String& packName = GetPackName();
-    return !packName.IsEmpty() && name.BeginsBy(packName) ? name.Mid(packName.GetLength()) : String();
-}
-
 EngineEnvironment& EngineEnvironment::Edit() {
     static EngineEnvironment environment;
     return environment;
+}
+
+OwnFolder::OwnFolder(const String& name) {
+    EngineEnvironment::Edit().packNames.Add(name.TrimAfterLastSlash());
+}
+
+OwnFolder::~OwnFolder() {
+    Array<String>& names = EngineEnvironment::Edit().packNames;
+    names.RemoveAt(names.GetCount() - 1);
 }
 
 }  // namespace Corvane::EngineCore

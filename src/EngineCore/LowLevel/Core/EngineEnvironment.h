@@ -17,16 +17,28 @@ struct EngineEnvironment {
     String workPath;
     /// When set, a folder tried before the work path.
     String overridePath;
-    /// Prefixes of resource names read from files; the innermost load is last.
+    /// The folders in which files look for what they name; that of the innermost load is last.
     Array<String> packNames;
 
     const String& GetPackName() const;
-    /// The name without the pack name that was put before it; empty when there is none.
-    String GetStoredName(const String& name) const;
+    /// The complete name of what a file names. That lies in the file's own folder, or else where the name
+    /// says; `isThere` knows.
+    template <typename Condition>
+    String FindName(const String& name, Condition isThere) const {
+        const String ownName = GetPackName() + name;
+        return ownName == name || isThere(ownName) || !isThere(name) ? ownName : name;
+    }
 
     static const EngineEnvironment& Get() { return Edit(); }
     /// For the kernel, and for tests that run without one.
     static EngineEnvironment& Edit();
+};
+
+/// While it lives, what files name is looked for in the folder of this name first.
+class OwnFolder {
+public:
+    explicit OwnFolder(const String& name);
+    ~OwnFolder();
 };
 
 }  // namespace Corvane::EngineCore

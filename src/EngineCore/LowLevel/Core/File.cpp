@@ -86,16 +86,15 @@ bool File::ReadLocalFile(const String& path, uint32_t offset, Buffer& content) {
 }
 
 bool File::OpenPackedStream(FileManager& manager) {
-    m_pack = m_data.Reserve(kStreamCapacity) ? manager.FindPakFile(m_path) : nullptr;
-    if (m_pack) m_totalSize = m_pack->ReadOn(m_path, 0, m_data);
-    m_localOffset = m_data.GetSize();
-    m_streaming = m_localOffset < m_totalSize;
+    m_pack = manager.FindPakFile(m_path);
+    m_totalSize = m_pack ? m_pack->GetPlainSize(m_path) : 0;
+    // A short one is read whole, and checked for damage.
+    m_streaming = m_totalSize > kStreamCapacity && m_data.Reserve(kStreamCapacity);
+    if (m_streaming) ContinueLocalFile();
     if (m_streaming && manager.AddStream(this)) return true;
-    // A short one is read again, and checked for damage.
-    m_streaming = false;
-    m_localOffset = 0;
     m_pack = nullptr;
-    return false;
+    m_localOffset = 0;
+    return m_streaming = false;
 }
 
 bool File::OpenStream(FileManager& manager) {
@@ -115,16 +114,12 @@ bool File::OpenStream(FileManager& manager) {
 }
 
 void File::ContinueLocalFile() {
-    if (m_pack) {
-        const uint32_t oldSize = m_data.GetSize();
-        m_pack->ReadOn(m_path, m_localOffset, m_data);
-        m_localOffset += m_data.GetSize() - oldSize;
-        return;
-    }
     Buffer piece;
     const uint32_t room = m_data.GetCapacity() - m_data.GetSize();
-    if (room == 0 || m_localPath.IsEmpty() || !piece.LoadFromFile(m_localPath.GetText(), m_localOffset, room))
-        return;
+    if (room == 0 || (!m_pack && m_localPath.IsEmpty())) return;
+    const bool isRead = m_pack ? m_pack->ReadPiece(m_path, m_localOffset, room, piece)
+                               : piece.LoadFromFile(m_localPath.GetText(), m_localOffset, room);
+    if (!isRead) return;
     m_data.AddData(piece.GetSize(), piece.GetData());
     m_localOffset += piece.GetSize();
 }
@@ -327,6 +322,11 @@ File& File::operator>>(String& text) {
     // The separator belongs to no text.
     if (!m_binary && length < left) ++m_position;
     return *this;
+}
+
+bool File::Exists(const String& path) {
+    const FileManager* manager = FileManager::GetInstance();
+    return (manager && manager->FindPakFile(path)) || FileUtils::FileExists(FindLocalFile(path));
 }
 
 uint32_t File::GetCRC(const String& path) {

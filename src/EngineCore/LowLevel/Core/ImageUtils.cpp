@@ -201,9 +201,8 @@ uint32_t ImageUtils::GetCompressedSize(Format format, uint32_t width, uint32_t h
 }
 
 const ImageUtils::FileFormat* ImageUtils::FindFileFormat(const String& name) {
-    const uint32_t length = name.GetLength();
-    if (length < 4 || name[length - 4] != '.') return nullptr;
-    const String extension = name.Mid(length - 3);
+    const int point = name.FindLast(".");
+    const String extension = point < 0 ? String() : name.Mid(uint32_t(point) + 1);
     using Formats = std::span<const FileFormat>;
     for (const Formats formats : {Formats(kTextureFormats), Formats(kOtherFormats)}) {
         for (const FileFormat& format : formats) {

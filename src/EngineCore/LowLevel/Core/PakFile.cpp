@@ -182,15 +182,18 @@ bool PakFile::ReadEntry(const String& entryName, Buffer& content) const {
     return false;
 }
 
-uint32_t PakFile::ReadOn(const String& entryName, uint32_t offset, Buffer& content) const {
+uint32_t PakFile::GetPlainSize(const String& entryName) const {
     const Entry* entry = FindEntry(entryName);
-    if (!entry || entry->storedSize < entry->size || offset > entry->size) return 0;
-    const uint32_t size = std::min(content.GetCapacity() - content.GetSize(), entry->size - offset);
-    Buffer piece;
-    if (!ReadBytes(m_dataStart + entry->offset + offset, size, piece)) return 0;
+    return entry && entry->storedSize == entry->size ? entry->size : 0;
+}
+
+bool PakFile::ReadPiece(const String& entryName, uint32_t offset, uint32_t size, Buffer& piece) const {
+    const uint32_t wholeSize = GetPlainSize(entryName);
+    size = std::min(size, wholeSize - std::min(offset, wholeSize));
+    if (size == 0 || !ReadBytes(m_dataStart + FindEntry(entryName)->offset + offset, size, piece))
+        return false;
     piece.ApplyKey(kKey, sizeof(kKey), 0, size, offset);
-    content.AddData(size, piece.GetData());
-    return entry->size;
+    return true;
 }
 
 bool PakFile::Extract(const Entry& entry, Buffer& content) const {

@@ -44,9 +44,10 @@ public:
     uint32_t GetCRC(const String& entryName) const;
     /// Reads an entry whole; false when it is absent or damaged. Any thread may call it.
     bool ReadEntry(const String& entryName, Buffer& content) const;
-    /// Fills the content's room with what an entry has from `offset` on. Gives the entry's size; 0 when it is
-    /// absent or compressed, and so can only be read whole.
-    uint32_t ReadOn(const String& entryName, uint32_t offset, Buffer& content) const;
+    /// The size of an entry that can also be read in pieces; 0 when it is absent or compressed.
+    uint32_t GetPlainSize(const String& entryName) const;
+    /// Reads up to `size` bytes of such an entry. False when there are none.
+    bool ReadPiece(const String& entryName, uint32_t offset, uint32_t size, Buffer& piece) const;
 
 private:
     friend class PakFileWriter;

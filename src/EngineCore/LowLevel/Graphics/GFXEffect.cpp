@@ -1,6 +1,5 @@
 #include "EngineCore/LowLevel/Graphics/GFXEffect.h"
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
@@ -27,7 +26,7 @@ bool GFXEffect::Load(File& file) {
     LoadPlace(file);
     file.EndReadSection();
     if (name.IsEmpty()) return false;
-    SetResource(Resource::GetFactory()->Get<Resource>(m_type, EngineEnvironment::Get().GetPackName() + name));
+    SetResource(Resource::GetFactory()->GetReferenced<Resource>(m_type, name));
     return m_resource;
 }
 

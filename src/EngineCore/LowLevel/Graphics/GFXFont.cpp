@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
@@ -83,8 +82,7 @@ bool GFXFont::Load() {
         if (texture.IsEmpty()) {
             Log::Warning(Log::kLoadSave, "Null Texture name, discarding it.");
         } else {
-            texture = EngineEnvironment::Get().GetPackName() + texture;
-            m_texture = GetFactory()->Get<GFXTexture>(kTexture, texture);
+            m_texture = GetFactory()->GetReferenced<GFXTexture>(kTexture, texture);
             if (!m_texture) {
                 Log::WarningF(Log::kLoadSave, "Invalid Texture '%s', discarding it.", texture.GetText());
             }

@@ -1,6 +1,5 @@
 #include "EngineCore/LowLevel/Graphics/GFXMesh.h"
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
@@ -148,8 +147,7 @@ bool GFXMesh::Load() {
     }
 
     if (!skeletonName.IsEmpty()) {
-        SetSkeleton(
-            GetFactory()->Get<GFXSkeleton>(kSkeleton, EngineEnvironment::Get().GetPackName() + skeletonName));
+        SetSkeleton(GetFactory()->GetReferenced<GFXSkeleton>(kSkeleton, skeletonName));
         if (!m_skeleton) Log::Warning(Log::kLoadSave, "Could not load skeleton");
     }
     if (m_subsets.IsEmpty()) {

@@ -1,6 +1,5 @@
 #include "EngineCore/LowLevel/Graphics/GFXMeshInstance.h"
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Frustum.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkinningData.h"
@@ -250,8 +249,7 @@ void GFXMeshInstance::LoadMesh(File& file) {
         Log::Warning(Log::kLoadSave, "Trying to load a mesh instance with empty mesh name");
         return;
     }
-    const auto mesh =
-        Resource::GetFactory()->Get<GFXMesh>(Resource::kMesh, EngineEnvironment::Get().GetPackName() + name);
+    const auto mesh = Resource::GetFactory()->GetReferenced<GFXMesh>(Resource::kMesh, name);
     if (mesh)
         SetMesh(mesh);
     else
@@ -271,8 +269,7 @@ void GFXMeshInstance::LoadMaterials(File& file) {
             if (name.IsEmpty()) {
                 Log::Warning(Log::kLoadSave, "Null material name, discarding it.");
             } else {
-                material = Resource::GetFactory()->Get<GFXMaterial>(
-                    Resource::kMaterial, EngineEnvironment::Get().GetPackName() + name);
+                material = Resource::GetFactory()->GetReferenced<GFXMaterial>(Resource::kMaterial, name);
                 if (!material)
                     Log::WarningF(Log::kLoadSave, "Invalid material '%s', discarding it.", name.GetText());
             }

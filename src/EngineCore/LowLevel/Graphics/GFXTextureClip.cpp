@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
@@ -50,8 +49,7 @@ bool GFXTextureClip::Load() {
     for (file >> count; count > 0 && !file.HasOverrun(); --count) {
         String name;
         file >> name;
-        const Ref<GFXTexture> texture =
-            GetFactory()->Get<GFXTexture>(kTexture, EngineEnvironment::Get().GetPackName() + name);
+        const auto texture = GetFactory()->GetReferenced<GFXTexture>(kTexture, name);
         if (!AddTexture(texture)) Log::Warning(Log::kLoadSave, "Could not load texture");
     }
     if (version >= 2) file >> m_duration;

@@ -1,6 +1,5 @@
 #include "EngineCore/LowLevel/Graphics/GFXTextureMap.h"
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXMovie.h"
 #include "EngineCore/LowLevel/Graphics/GFXPixelMap.h"
@@ -65,9 +64,7 @@ void GFXTextureMap::Load(File& file, Type type, bool isNeeded) {
     file >> m_name;
     if (type < kTypeCount) m_type = type;
     if (m_type == kNone || m_name.IsEmpty() || !isNeeded) return;
-    // Names in files are relative to the current pack.
-    m_resource = Resource::GetFactory()->Get<Resource>(kTypes[type].resourceType,
-                                                       EngineEnvironment::Get().GetPackName() + m_name);
+    m_resource = Resource::GetFactory()->GetReferenced<Resource>(kTypes[type].resourceType, m_name);
     if (!m_resource)
         Log::WarningF(Log::kLoadSave, "Could not load %s : '%s'", kTypes[type].name, m_name.GetText());
 }

@@ -1,6 +1,5 @@
 #include "EngineCore/LowLevel/Movie/MOVPlayer.h"
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Movie/MOVMovie.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
@@ -75,9 +74,9 @@ Ref<GFXMovie> MOVPlayer::OpenMovieFile(const String& path) {
 }
 
 Ref<Resource> MOVPlayer::PlayOverlayMovie(const String& name, bool isFile) {
-    const String fullName = EngineEnvironment::Get().GetPackName() + name;
-    const Ref<GFXMovie> movie =
-        isFile ? OpenMovieFile(name) : Resource::GetFactory()->Get<GFXMovie>(Resource::kMovie, fullName);
+    const Ref<GFXMovie> movie = isFile
+                                    ? OpenMovieFile(name)
+                                    : Resource::GetFactory()->GetReferenced<GFXMovie>(Resource::kMovie, name);
     if (!movie) return nullptr;
     // It may be playing already, somewhere in the game.
     if (movie->GetPlaybackCursor() > 0) movie->Stop();

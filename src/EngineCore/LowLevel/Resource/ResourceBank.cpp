@@ -1,6 +1,5 @@
 #include "EngineCore/LowLevel/Resource/ResourceBank.h"
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
@@ -52,8 +51,7 @@ bool ResourceBank::Load() {
         if (version >= 2) file >> number;
         file >> name;
         if (name.IsEmpty()) continue;
-        name = EngineEnvironment::Get().GetPackName() + name;
-        SetItem(number, GetFactory()->Get<Resource>(m_itemType, name));
+        SetItem(number, GetFactory()->GetReferenced<Resource>(m_itemType, name));
     }
     SetFlag(kModified, false);
     return !file.HasOverrun();

@@ -51,17 +51,15 @@ const Kind& GetKind(Resource::Type type) {
     return kKinds[Resource::kNoType];
 }
 
-/// While a resource loads, what it names is looked for in its own folder.
-class OwnFolder {
-public:
-    explicit OwnFolder(const String& name) {
-        EngineEnvironment::Edit().packNames.Add(name.TrimAfterLastSlash());
+bool HasFile(Resource::Type type, const String& name) {
+    const EngineEnvironment& environment = EngineEnvironment::Get();
+    for (uint32_t i = 0; i < ResourceFactory::GetExtensionCount(type); ++i) {
+        const String path = ResourceFactory::GetFilePath(type, name, ResourceFactory::GetExtension(type, i));
+        if (File::Exists(environment.workPath + path)) return true;
+        if (!environment.overridePath.IsEmpty() && File::Exists(environment.overridePath + path)) return true;
     }
-    ~OwnFolder() {
-        Array<String>& names = EngineEnvironment::Edit().packNames;
-        names.RemoveAt(names.GetCount() - 1);
-    }
-};
+    return false;
+}
 
 }  // namespace
 
@@ -128,20 +126,21 @@ Resource* ResourceFactory::GetResource(Resource::Type type, const String& name) 
         resource->AddRef();
         return resource;
     }
-    // A file may also give the complete name, as all do that were saved here. Models name their scripts so.
-    const EngineEnvironment& environment = EngineEnvironment::Get();
-    const String storedName = type == Resource::kScript ? String() : environment.GetStoredName(name);
-    if (!environment.GetStoredName(storedName).IsEmpty()) return GetResource(type, storedName);
-
     // It is known before it has loaded, so that one that refers to itself is not loaded twice.
-    if (Resource* resource = CreatePersistantResource(type, name)) {
-        if (const OwnFolder folder(name); resource->Load()) return resource;
+    Resource* resource = CreatePersistantResource(type, name);
+    if (const OwnFolder folder(name); resource && resource->Load()) return resource;
+    if (!name.IsEmpty()) Log::WarningF(Log::kLoadSave, "Cannot load Resource '%s'", name.GetText());
+    if (resource) {
         Forget(resource);
         resource->Release();
     }
-    if (!storedName.IsEmpty()) return GetResource(type, storedName);
-    if (!name.IsEmpty()) Log::WarningF(Log::kLoadSave, "Cannot load Resource '%s'", name.GetText());
     return nullptr;
+}
+
+String ResourceFactory::GetReferencedName(Resource::Type type, const String& name) const {
+    return EngineEnvironment::Get().FindName(name, [&](const String& fullName) {
+        return SearchResource(type, fullName) || HasFile(type, fullName);
+    });
 }
 
 Resource* ResourceFactory::SearchResource(Resource::Type type, const String& name) const {

@@ -44,13 +44,20 @@ public:
     static String GetFilePath(Resource::Type type, const String& name, const char* extension = nullptr);
 
     /// The resource with a reference for the caller, loaded when needed; null, with a warning, when there is
-    /// none. Names are complete: whoever reads one from a file puts the current pack name before it.
+    /// none. Names are complete.
     Resource* GetResource(Resource::Type type, const String& name);
     /// The same as a smart pointer of the kind's class.
     template <typename T>
     Ref<T> Get(Resource::Type type, const String& name) {
         return Ref<T>::Adopt(static_cast<T*>(GetResource(type, name)));
     }
+    /// What the file that is being read refers to.
+    template <typename T>
+    Ref<T> GetReferenced(Resource::Type type, const String& name) {
+        return Get<T>(type, GetReferencedName(type, name));
+    }
+    /// The complete name of that. See `EngineEnvironment::FindName`.
+    String GetReferencedName(Resource::Type type, const String& name) const;
     /// The loaded resource or null; adds no reference.
     Resource* SearchResource(Resource::Type type, const String& name) const;
 

@@ -141,7 +141,7 @@ TEST_F(AIControllerTest, SkipsWhatItDoesNotKnow) {
         file.EndWriteSection();
     }));
     ASSERT_EQ(controller.GetAIInstances().GetCount(), 1u);
-    EXPECT_THAT(log.Take(), testing::Contains(testing::Pair(3, "Cannot load Resource 'Gone'")));
+    EXPECT_THAT(log.Take(), testing::Contains(testing::Pair(3, "Cannot load Resource 'AI/Gone'")));
     controller.Reinit();
     EXPECT_EQ(GetNumber(controller, "Player", "nSize"), 3);
     EXPECT_EQ(GetNumber(controller, "Player", "nSpeed"), 5);

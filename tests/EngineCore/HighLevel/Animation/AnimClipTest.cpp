@@ -106,6 +106,10 @@ TEST_F(AnimClipTest, ChannelsCanBeEdited) {
 
     clip->RemoveChannel(Crc32::Compute("Arm"));
     EXPECT_EQ(clip->GetLastKeyFrame(), 9u);
+    clip->GetChannel(paw)->RemoveAllTracks();
+    clip->OnChannelsChanged();
+    EXPECT_FALSE(clip->GetChannel(paw)->GetTrack(AnimChannel::kScale));
+    EXPECT_EQ(clip->GetLastKeyFrame(), 0u);
     clip->RemoveAllChannels();
     EXPECT_EQ(clip->GetLastKeyFrame(), 0u);
     EXPECT_TRUE(clip->AddKey("Hand", AnimChannel::kTranslation, 0, Vector3()));

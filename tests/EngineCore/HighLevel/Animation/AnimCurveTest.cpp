@@ -35,6 +35,32 @@ TEST(AnimCurveTest, GoesFromKeyToKey) {
     EXPECT_FALSE(curve.Evaluate(5, rotation));
 }
 
+template <typename T>
+class AnimCurveTypesTest : public testing::Test {};
+using LinearTypes = testing::Types<float, Vector2, Vector3, Vector4>;
+TYPED_TEST_SUITE(AnimCurveTypesTest, LinearTypes);
+
+TYPED_TEST(AnimCurveTypesTest, GoStraightFromKeyToKey) {
+    // Each of its numbers is another one.
+    constexpr size_t kCount = sizeof(TypeParam) / sizeof(float);
+    const auto make = [](float factor) {
+        const float numbers[] = {factor, 2 * factor, 3 * factor, 4 * factor};
+        TypeParam value;
+        std::memcpy(static_cast<void*>(&value), numbers, kCount * sizeof(float));
+        return value;
+    };
+    AnimCurve curve;
+    EXPECT_TRUE(curve.AddKey(0, make(0)) && curve.AddKey(10, make(1)) && curve.SetKey(10, make(2)));
+    EXPECT_TRUE(curve.Scale(4));
+    TypeParam value{};
+    for (const auto& [time, factor] : {std::pair(-3.f, 0.f), {5, 4}, {10, 8}, {12, 8}}) {
+        ASSERT_TRUE(curve.Evaluate(time, value));
+        EXPECT_EQ(value, make(factor)) << time;
+    }
+    Quaternion rotation;
+    EXPECT_FALSE(curve.Evaluate(5, rotation));
+}
+
 TEST(AnimCurveTest, KeysCanBeEdited) {
     AnimCurve curve;
     const auto getValues = [&curve] {

@@ -1,5 +1,8 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 
+#include <thread>
+
+#include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
@@ -176,6 +179,15 @@ TEST_F(GameTest, TellsTheScriptsOfOtherUsers) {
     EXPECT_EQ(runFrame(), "");
 }
 
+TEST_F(GameTest, SceneBeginsWhenItIsThere) {
+    m_game->Run();
+    constexpr float kLoadingTime = 0.3f;
+    std::this_thread::sleep_for(std::chrono::duration<float>(kLoadingTime));
+    EnterScene("Level");
+    m_game->GetFrameTimer().Update();
+    EXPECT_LT(m_game->GetFrameTimer().GetLastFrameTime(), kLoadingTime);
+}
+
 TEST_F(GameTest, UnloadsScenesAtTheEndOfTheFrame) {
     m_game->Run();
     m_folder.Write("Scenes/x", "");
@@ -219,6 +231,14 @@ TEST_F(GameTest, NumbersRuntimeObjects) {
     EXPECT_TRUE(m_game->DestroyRuntimeObject(0x80001234, true, true));
 
     EXPECT_TRUE(m_game->CreateRuntimeObject(nullptr, 0xFFFFFFFF));
+}
+
+TEST_F(GameTest, NobodySpeaksFromADestroyedObject) {
+    const Ref<Object> object = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
+    GamePlayer* const users[] = {m_game->CreatePlayer(0, true), m_game->CreatePlayer(7, false)};
+    for (GamePlayer* user : users) user->SetSoundSourceObject(object);
+    m_game->DestroyRuntimeObject(object->GetID(), false, true);
+    for (const GamePlayer* user : users) EXPECT_FALSE(user->GetSoundSourceObject());
 }
 
 TEST_F(GameTest, AGroupGoesWithItsMembers) {
@@ -283,6 +303,28 @@ TEST_F(GameTest, TheUserHasItsOwnObjectsInEachScene) {
     EnterScene("Level");
     EXPECT_EQ(user->GetMainCamera(), camera);
     EXPECT_FALSE(user->GetMainObject());
+}
+
+TEST_F(GameTest, EachGameHasItsOwnOptions) {
+    m_game->Run();
+    GFXDevice& device = *GFXDevice::GetInstance();
+    device.EditCapabilities().maxAnisotropy = 16;
+    m_game->SetOption(kOptionViewportRotation, 1, true);
+    m_game->SetOption(kOptionTexturesAnisotropyLevel, 16, true);
+    m_game->Stop();
+    GameFactory* games = Kernel::GetInstance()->GetGameFactory();
+    auto next = Ref<Game>::Adopt(games->CreateGame("Next"));
+    next->Run();
+    EXPECT_FALSE(device.GetViewportRotation().IsOnItsSide());
+    EXPECT_EQ(device.GetAnisotropyLevel(), 1u);
+
+    // A game that ends may still ask its host for something.
+    bool isKnown = true;
+    next->GetHostCallbacks().playExternalOverlayMovie = [](const String&) { return true; };
+    next->GetHostCallbacks().stopOverlayMovie = [&] { isKnown = games->GetGames().GetCount() > 1; };
+    next->PlayOverlayExternalMovie("Film.ogg");
+    next = nullptr;
+    EXPECT_FALSE(isKnown);
 }
 
 TEST_F(GameTest, OptionsReachTheirParts) {

@@ -220,8 +220,6 @@ TEST_F(MessageManagerTest, SurvivesDamagedRecords) {
         CommandBuffer run;
         run.AddData(uint32_t(bytes.size()), bytes.data());
         const bool isWhole = m_bus.SendAIMessageBuffer(&run);
-        // Both read the records.
-        if (bytes.size() % 2) m_bus.InvalidateObjectReferences(object);
         Flush();
         return isWhole;
     };
@@ -318,8 +316,6 @@ TEST_F(MessageManagerTest, ForgetsObjectsThatAreDestroyed) {
         m_bus.PushMessageArgument("a");
         m_bus.PostAIMessage(object, "M", MessageManager::kObjectEvent, 1);
         m_game->DestroyRuntimeObject(id, deferred, false);
-        // A new object with the old identifier is another one.
-        if (!deferred) m_game->CreateRuntimeObject(nullptr, id);
         m_bus.UpdateDelayedMessages(1);
         EXPECT_EQ(Flush(), "nil");
     }

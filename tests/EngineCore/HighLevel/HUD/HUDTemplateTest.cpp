@@ -116,6 +116,38 @@ TEST_F(HUDTemplateTest, SavesWhatItLoaded) {
     EXPECT_FALSE(menu->SearchReferencedResources(Resource::kMovie, refs, false));
 }
 
+TEST_F(HUDTemplateTest, EditorsChangeIt) {
+    const Ref<HUDTemplate> menu = Create();
+    const auto hasChanged = [&menu] {
+        const bool changed = menu->HasBeenModified();
+        menu->SetFlag(Resource::kModified, false);
+        return changed;
+    };
+    // Two hold each other, as damaged files have it.
+    const std::pair<const char*, const char*> kElements[] = {
+        {"menu", ""},  {"list", "menu"}, {"a", "list"},    {"z", "list"},
+        {"b", "menu"}, {"other", ""},    {"loop", "pool"}, {"pool", "loop"}};
+    for (const auto& [name, parent] : kElements) {
+        HUDTemplate::ElementDesc* element = menu->CreateElement(name, HUDElement::kTypeContainer);
+        ASSERT_TRUE(element);
+        element->parent = parent;
+        EXPECT_TRUE(hasChanged());
+    }
+    EXPECT_TRUE(menu->CreateAction("open") && hasChanged());
+    EXPECT_TRUE(menu->CreateTimer("tick") && hasChanged());
+    EXPECT_FALSE(menu->CreateElement("a", HUDElement::kTypeLabel) || menu->CreateAction("open") ||
+                 menu->CreateTimer(""));
+    EXPECT_FALSE(menu->RemoveElement("") || menu->RemoveAction("close") || menu->RemoveTimer("tock"));
+    EXPECT_FALSE(hasChanged());
+
+    EXPECT_TRUE(menu->RemoveElement("menu") && hasChanged());
+    EXPECT_EQ(menu->elementDescs.GetCount(), 3u);
+    EXPECT_TRUE(menu->RemoveElement("pool"));
+    ASSERT_EQ(menu->elementDescs.GetCount(), 1u);
+    EXPECT_EQ(menu->elementDescs.GetKeyAt(0), "other");
+    EXPECT_TRUE(menu->RemoveAction("open") && menu->RemoveTimer("tick") && hasChanged());
+}
+
 TEST_F(HUDTemplateTest, ReadsOldFiles) {
     const auto writeElements = [](uint8_t version) {
         return [version](File& file) {

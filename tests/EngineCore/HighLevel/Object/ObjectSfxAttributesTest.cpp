@@ -81,6 +81,15 @@ TEST_F(ObjectSfxAttributesTest, CopiesTheEffectsAtTheirBeginning) {
     EXPECT_EQ(refs.GetCount(), 2u);
 }
 
+TEST_F(ObjectSfxAttributesTest, LosesOneEffectAtATime) {
+    for (const float x : {1.f, 2.f, 3.f}) m_sfx.CreateParticleEmitter(nullptr)->translation.x = x;
+    m_sfx.DestroyEffectAt(ObjectSfxAttributes::kParticleEmitter, 1);
+    m_sfx.DestroyEffectAt(ObjectSfxAttributes::kParticleEmitter, 2);
+    m_sfx.DestroyEffectAt(ObjectSfxAttributes::kPolygonTrail, 0);
+    ASSERT_EQ(m_sfx.GetEffects(ObjectSfxAttributes::kParticleEmitter).GetCount(), 2u);
+    EXPECT_EQ(m_sfx.GetParticleEmitter(1)->translation.x, 3);
+}
+
 TEST_F(ObjectSfxAttributesTest, LoadsTheEffectsWhoseResourceIsThere) {
     const auto fire = MakeResource<GFXParticleSystem>(Resource::kParticleSystem, "fire");
     const auto sword = MakeResource<GFXPolygonTrail>(Resource::kPolygonTrail, "sword");

@@ -194,7 +194,7 @@ TEST_F(RendererTerrainTest, GrassAndTreesGrowOnIt) {
     EXPECT_EQ(At(Draw(), 2, 2.5f), 0x000000FFu);
 
     TerrainVegetationLayer& trees = AddPlants(TerrainVegetationLayer::kMesh);
-    ObjectModelFactory* models = Kernel::GetInstance()->GetObjectModelFactory();
+    ObjectModelFactory* models = ObjectModel::GetFactory();
     trees.meshModel = Ref<ObjectModel>::Adopt(models->CreateObjectModel(Object::kTypeShape));
     EXPECT_EQ(At(Draw(), 2, 2), 0x000000FFu);
     auto instance = std::make_unique<GFXMeshInstance>();

@@ -55,6 +55,19 @@ TEST_F(SceneFactoryTest, TellsTheHost) {
     GetFactory().SetSceneUnloadedCallback(nullptr);
 }
 
+TEST_F(SceneFactoryTest, NobodyFindsASceneThatIsGoing) {
+    auto scene = Ref<Scene>::Adopt(GetFactory().GetScene("Level"));
+    const Scene* old = scene;
+    Ref<Scene> found;
+    GetFactory().SetSceneUnloadedCallback([&](const String& name) {
+        if (!found) found = Ref<Scene>::Adopt(GetFactory().GetScene(name));
+    });
+    scene = nullptr;
+    GetFactory().SetSceneUnloadedCallback(nullptr);
+    ASSERT_TRUE(found);
+    EXPECT_NE(found, old);
+}
+
 }  // namespace
 
 }  // namespace Corvane::EngineCore

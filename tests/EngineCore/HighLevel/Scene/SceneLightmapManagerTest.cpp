@@ -108,6 +108,18 @@ TEST_F(SceneLightmapManagerTest, LightLasts) {
     EXPECT_THAT(DrawCorners(), kIsLit);
 }
 
+TEST_F(SceneLightmapManagerTest, TheWindowMayComeLater) {
+    GFXDevice& device = *GFXDevice::GetInstance();
+    m_renderer.reset();
+    GFXDeviceObject::FreeAll();
+    device.Shutdown();
+    ASSERT_TRUE(GetLightmaps().AddLightmap(m_boxID, SceneLightmapManager::kRGB, 2, 2, kPixels));
+    ASSERT_TRUE(device.Init({0, 0, Screen::kWidth, Screen::kHeight, false, Screen::GetWindow()}));
+    Kernel::GetInstance()->HandleGraphicContextLoss();
+    m_renderer.reset(new Renderer(device));
+    EXPECT_THAT(DrawCorners(), kIsLit);
+}
+
 TEST_F(SceneLightmapManagerTest, TakesShapesWithAMeshOnly) {
     const auto add = [&](const Object* object) {
         return GetLightmaps().AddLightmap(object->GetID(), SceneLightmapManager::kRGB, 2, 2, kPixels);

@@ -134,6 +134,19 @@ TEST_F(SceneEditionTest, MakesAModelOfItsObjects) {
     EXPECT_EQ(models[0], own.Get());
 }
 
+TEST_F(SceneEditionTest, AGroupGetsTheMembersOfItsModelOnce) {
+    const auto model =
+        Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->CreateObjectModel(Object::kTypeGroup));
+    for (int i = 0; i < 2; ++i)
+        model->GetDefaultObject()->GetGroupAttributes()->AddSubObject(Make(Object::kTypeDummy, 0), false);
+    Object* group = m_scene->CreateObject(model.Get());
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(m_scene->GetObjectList(Object::kTypeAny).GetCount(), 3u);
+        EXPECT_TRUE(group->UpdateFromModel());
+    }
+    EXPECT_EQ(group->GetGroupAttributes()->GetSubObjects().GetCount(), 2u);
+}
+
 TEST_F(SceneEditionTest, FiltersResourcesByName) {
     std::vector<Ref<AIModel>> kept;
     for (const char* name : {"b1", "a1", "b2", "a2"}) {

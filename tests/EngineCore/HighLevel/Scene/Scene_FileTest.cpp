@@ -297,6 +297,10 @@ TEST_F(SceneFileTest, NumbersObjectsAnewThatShareANumber) {
     EXPECT_THAT(GetIDs(m_scene->GetObjectWithID(7)->GetGroupAttributes()->GetSubObjects()),
                 ElementsAre(9, 8));
     EXPECT_EQ(Add()->GetID(), 13u);
+    // The game gives these itself.
+    WriteObjects({Make(0, Game::kFirstRuntimeObjectID)});
+    ASSERT_TRUE(m_scene->Reload());
+    EXPECT_THAT(GetIDs(m_scene->GetObjectList(Object::kTypeAny)), ElementsAre(1));
 }
 
 TEST_F(SceneFileTest, LooksThroughCamerasOnly) {

@@ -136,6 +136,18 @@ TEST_F(SceneFrameTest, ScriptsChangeTheSceneMeanwhile) {
     EXPECT_THAT(ran, ElementsAre(2, 4, 2, 4, 5));
 }
 
+TEST_F(SceneFrameTest, ADestroyedCameraActsNoMore) {
+    Object* camera = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
+    camera->CreateAttributes(Object::kTypeCamera);
+    m_scene->AddObject(camera);
+    AddAI(camera, CreateModel("Eye", {}, {"onEnterFrame"}));
+    m_scene->SetActiveCamera(camera);
+    RunAndTrace();
+    EXPECT_EQ(RunAndTrace(), "onEnterFrame");
+    m_game->DestroyRuntimeObject(camera->GetID(), true, true);
+    EXPECT_EQ(RunAndTrace(), "");
+}
+
 TEST_F(SceneFrameTest, ScriptsChangeTheSceneWhileItIsDeactivated) {
     const Ref<AIModel> model = CreateModel("Model", {}, {"onInit"});
     model->AddHandler("onDeactivate", "", false, "", "act ( )");

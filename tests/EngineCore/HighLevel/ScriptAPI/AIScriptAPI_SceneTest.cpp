@@ -1,4 +1,5 @@
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
+#include "EngineCore/HighLevel/Object/ObjectSensorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
@@ -89,6 +90,9 @@ TEST_P(AIScriptAPI_SceneTest, CombinesAGroup) {
     Object* group = MakeObject();
     group->CreateAttributes(Object::kTypeGroup);
     for (const float x : {-5.0f, 5.0f}) group->GetGroupAttributes()->AddSubObject(makeBox(x), true);
+    Object* member = group->GetGroupAttributes()->GetSubObjects()[0];
+    member->CreateAttributes(Object::kTypeSensor);
+    member->GetSensorAttributes()->CreateSensor();
     Name("g", group);
     EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "handle");
     Object* combined = m_scene->GetObjectList(Object::kTypeShape).GetLast();
@@ -96,11 +100,25 @@ TEST_P(AIScriptAPI_SceneTest, CombinesAGroup) {
     EXPECT_EQ(mesh->GetSubsetCount(), 1u);
     EXPECT_FLOAT_EQ(mesh->GetBoundingBox().min.x, -5.5f);
     EXPECT_FLOAT_EQ(mesh->GetBoundingBox().max.x, 5.5f);
+    const ObjectSensorAttributes& sensors = *combined->GetSensorAttributes();
+    ASSERT_EQ(sensors.GetSensors().GetCount(), 1u);
+    EXPECT_FLOAT_EQ(sensors.GetSensorSphereAt(0).center.x, -5);
 
-    // What acts by itself can't become part of something else.
-    group->GetGroupAttributes()->GetSubObjects()[0]->CreateAIController();
+    // What acts by itself, or looks different, can't become part of something else.
+    GFXMeshInstance& look = *member->GetShapeAttributes()->GetMeshInstance();
+    const std::function<void(bool)> changes[] = {
+        [&](bool on) { on ? void(member->CreateAIController()) : member->DestroyAIController(); },
+        [&](bool on) { look.SetOpacity(on ? 100 : 255); },
+        [&](bool on) { look.SetOption(GFXMeshInstance::kPointBillboard, on); },
+        [&](bool on) { member->SetStatus(Object::kStatusVisible, on != group->IsVisible()); }};
+    for (const auto& change : changes) {
+        change(true);
+        Name("g", group);
+        EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "nil");
+        change(false);
+    }
     Name("g", group);
-    EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "nil");
+    EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "handle");
 }
 
 TEST_P(AIScriptAPI_SceneTest, SendsEventsToAll) {

@@ -88,6 +88,17 @@ TEST_F(SoundInGameTest, MusicInterfaceAndObjectsAreHeardTogether) {
     ExpectLoudness(0, 0, 0);
 }
 
+TEST_F(SoundInGameTest, AQuietGameStaysQuietWhenItBeginsAnew) {
+    m_game->SetOption(kOptionAudioMasterVolume, 51, true);
+    m_game->Stop();
+    m_game->Reset();
+    m_game->Run();
+    HUDTree* tree = HUDTree::Get(m_game->GetCurrentPlayer());
+    tree->SetSoundBank(CreateBank("Engine"));
+    tree->PlaySound(0, 1, true);
+    ExpectLoudness(0, 0.1, 0);
+}
+
 TEST_F(SoundInGameTest, AGameHearsTheMicrophoneAndPlaysItsRecording) {
     const auto runOneFrame = [] { Kernel::GetInstance()->RunOneFrame(); };
     Kernel::GetInstance()->GetHostServices().createCacheFile = [this](const String& name,

@@ -185,7 +185,7 @@ TEST_F(TerrainChunkTree_TexturesTest, FetchesTexturesFromAnAddress) {
 TEST_F(TerrainChunkTree_TexturesTest, AsksServersForPlainNames) {
     m_scene->SetName("Levels/One", 0);
     GetTerrain().SetDatasURL("http://land");
-    GetTerrain().GetChunkTree().SetNodeMapNameAt(1, TerrainChunk::kAlbedoMap, "Levels/Tile");
+    GetTerrain().GetChunkTree().SetNodeMapNameAt(1, TerrainChunk::kAlbedoMap, "Tile");
     Kernel::HostServices& host = Kernel::GetInstance()->GetHostServices();
     std::string address;
     host.getCacheFileStatus = [](const String&) { return -1.f; };

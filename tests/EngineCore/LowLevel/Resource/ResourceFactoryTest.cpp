@@ -109,24 +109,25 @@ TEST_F(ResourceFactoryTest, LoadsAResourceThatRefersToItselfOnce) {
 }
 
 TEST_F(ResourceFactoryTest, FilesNameWhatLiesBesideThemFirst) {
-    const struct {
-        const char* storedName;
-        std::vector<std::string> names;
-        const char* found;
-    } rows[] = {{"cup", {"cup", "props/cup"}, "props/cup"},
-                {"cup", {"cup"}, "cup"},
-                {"props/cup", {"props/cup"}, "props/cup"},
-                {"other/cup", {"other/cup"}, "other/cup"}};
-    for (const auto& row : rows) {
+    for (const char* path : {"Resources/Meshes/cup.msh", "Resources/Meshes/spoon.msh",
+                             "props/Resources/Meshes/cup.msh", "other/Resources/Meshes/cup.msh"}) {
+        m_folder.Write(path, "");
+    }
+    const std::pair<const char*, const char*> rows[] = {{"cup", "props/cup"},
+                                                        {"spoon", "spoon"},
+                                                        {"props/cup", "props/cup"},
+                                                        {"other/cup", "other/cup"},
+                                                        {"missing", "props/missing"}};
+    for (const auto& [storedName, found] : rows) {
         Ref<TestMesh> cup;
         TestMesh::s_onLoad = [&](TestMesh& mesh) {
-            const bool isTable = mesh.GetName() == "props/table";
-            if (isTable) cup = Get((EngineEnvironment::Get().GetPackName() + row.storedName).GetText());
-            return isTable || std::ranges::count(row.names, mesh.GetName().GetText()) > 0;
+            if (mesh.GetName() == "props/table")
+                cup = m_factory.GetReferenced<TestMesh>(Resource::kMesh, storedName);
+            return true;
         };
         const Ref<TestMesh> table = Get("props/table");
-        ASSERT_TRUE(cup) << row.storedName;
-        EXPECT_EQ(cup->GetName(), row.found);
+        ASSERT_TRUE(cup) << storedName;
+        EXPECT_EQ(cup->GetName(), found);
     }
 }
 
