@@ -1,7 +1,10 @@
 // corvane [PACK]: plays a game, from the disk or from the web. Without a pack it is the one beside the
 // program.
 
+#include <SDL.h>
+#include <fcntl.h>
 #include <malloc.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -23,9 +26,19 @@ void TellTrouble(int, const char* text, void*) {
     if (EngineCore::Log::IsTrouble()) std::fprintf(stderr, "corvane: %s\n", text);
 }
 
-int End() {
-    // The log has told why, if there is an error.
-    const int result = VRNClient_GetError() ? 1 : 0;
+/// Whoever starts the player from an icon doesn't see what it prints.
+bool HasTerminal() {
+    const int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC);
+    if (terminal >= 0) close(terminal);
+    return terminal >= 0;
+}
+
+int End(const std::string& title) {
+    const char* error = VRNClient_GetError();
+    const int result = error ? 1 : 0;
+    // The log has told why, too.
+    if (error && !HasTerminal())
+        SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), error, nullptr);
     // A sound device that stands still would keep the program for ever. By then, all is saved, even a long
     // recording.
     std::thread([result] {
@@ -60,7 +73,7 @@ int main(int argc, char** argv) {
     VRNClient_SetLogCallback(TellTrouble, nullptr);
     VRNClient_Init(Host::GetDataFolder().c_str());
     const std::string title = std::filesystem::path(argv[0]).filename();
-    if (!VRNClient_OpenWindow(title.c_str(), 1280, 720)) return End();
+    if (!VRNClient_OpenWindow(title.c_str(), 1280, 720)) return End(title);
     VRNClient_SetFullscreen(false);
     VRNClient_SetClientType(VRNCLIENT_TYPE_STANDALONE);
     VRNClient_SetOpenURLCallback([](const char* url, const char*, void*) { Host::OpenURL(url); }, nullptr);
@@ -77,5 +90,5 @@ int main(int argc, char** argv) {
         if (!isBusy) std::this_thread::sleep_for(pause);
         pause = isBusy ? kShortest : std::min(pause + kStep, kLongest);
     }
-    return End();
+    return End(title);
 }

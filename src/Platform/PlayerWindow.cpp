@@ -77,6 +77,10 @@ void PlayerWindow::Update() {
     m_client.SetInputContainer({m_window->GetSDLWindow(), 0, 0, width, height});
 }
 
+void PlayerWindow::Hide() {
+    SDL_HideWindow(m_window->GetSDLWindow());
+}
+
 void PlayerWindow::ShowProgress(float progress) const {
     const auto fill = [](int x, int y, int width, int height, float brightness) {
         glScissor(x, y, width, height);

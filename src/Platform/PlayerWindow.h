@@ -23,6 +23,8 @@ public:
 
     /// Before the client's frame.
     void Update();
+    /// The user needn't see how long the game takes to end.
+    void Hide();
 
 private:
     void ShowProgress(float progress) const;

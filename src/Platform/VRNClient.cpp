@@ -85,6 +85,7 @@ bool VRNClient_Init(const char* dataPath) {
 }
 
 void VRNClient_Shutdown() {
+    if (s_window) s_window->Hide();
     // The window's context must outlive what the engine has made in it.
     if (s_client) {
         const EngineScope scope;

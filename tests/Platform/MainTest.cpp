@@ -23,9 +23,10 @@ protected:
 
     /// Gives the exit status.
     int Run(const std::string& program, const std::string& arguments, const std::string& meanwhile = "") {
-        const std::string command = "SDL_VIDEODRIVER=offscreen '" + program + "' " + arguments + " >'" +
-                                    (m_folder / "out") + "' 2>'" + (m_folder / "errors") + "' & " +
-                                    meanwhile + " wait $!";
+        // Without a display, no message box waits for somebody who runs the tests.
+        const std::string command = "env -u DISPLAY -u WAYLAND_DISPLAY SDL_VIDEODRIVER=offscreen '" +
+                                    program + "' " + arguments + " >'" + (m_folder / "out") + "' 2>'" +
+                                    (m_folder / "errors") + "' & " + meanwhile + " wait $!";
         const int status = std::system(command.c_str());
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }

@@ -63,6 +63,26 @@ TEST_F(VRNClientTest, LeavesTheProgramItsContext) {
     glDeleteTextures(1, &texture);
 }
 
+TEST_F(VRNClientTest, HidesItsWindowBeforeTheGameEnds) {
+    ASSERT_TRUE(VRNClient_OpenWindow("Player", kWidth, kHeight));
+    // It is the last one that was opened.
+    struct Notes {
+        SDL_Window* window = nullptr;
+        std::set<bool> wasShown;
+    } notes;
+    for (uint32_t id = SDL_GetWindowID(GetWindow()->GetSDLWindow()) + 1; !notes.window; ++id)
+        notes.window = SDL_GetWindowFromID(id);
+    VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
+    Run(5);
+    const auto note = [](int, const char*, void* userData) {
+        auto& [window, wasShown] = *static_cast<Notes*>(userData);
+        wasShown.insert(SDL_GetWindowFlags(window) & SDL_WINDOW_SHOWN);
+    };
+    VRNClient_SetLogCallback(note, &notes);
+    VRNClient_Shutdown();
+    EXPECT_EQ(notes.wasShown, std::set<bool>{false});
+}
+
 TEST_F(VRNClientTest, AGameMovesToAnotherWindow) {
     const std::unique_ptr<Host::Window> second = Host::Window::Open("Second", kWidth, kHeight);
     const SDL_GLContext secondContext = SDL_GL_GetCurrentContext();

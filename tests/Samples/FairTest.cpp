@@ -213,9 +213,9 @@ TEST_F(FairTest, RepeatsItsFilmUntilTheButtonStopsIt) {
 
 TEST_F(FairMeetingTest, IsAliveForTwoPlayers) {
     if (std::getenv(kPort)) return PlayAsGuest();
-    const int port = Testing::FindFreePort();
-    const Guest guest(port);
-    Meet(port);
+    const Testing::FreePort port;
+    const Guest guest(port.GetNumber());
+    Meet(port.GetNumber());
 
     bool hearsMusic = false;
     EXPECT_TRUE(RunUntil([&] {

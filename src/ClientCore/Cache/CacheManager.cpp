@@ -91,6 +91,17 @@ void CacheManager::DeleteFiles(const String& prefix, bool all) const {
     }
 }
 
+uint64_t CacheManager::GetCurrentCacheSize() const {
+    Array<String> names;
+    FileUtils::FindFiles(m_folder + "*", names);
+    uint64_t total = 0;
+    for (const String& name : names) {
+        uint32_t size;
+        if (FileUtils::GetFileSize(m_folder + name, size)) total += size;
+    }
+    return total;
+}
+
 void CacheManager::Clear() {
     ForgetEntries();
     DeleteFiles(m_prefix, true);
@@ -227,7 +238,7 @@ void CacheManager::EndDownload(CacheEntry& entry, HTTPRequest& request, bool has
         return Download(entry, request.GetURL(), String());
     // A server in trouble, or out of reach, doesn't make the copy worse. One that has or gives it no more
     // does.
-    const bool isRefused = answer == 401 || answer == 403 || answer == 404 || answer == 410;
+    const bool isRefused = answer == 401 || answer == 403 || request.GetFault() == MessageTable::kNotOnServer;
     if (!isThere && hasCopy && !isRefused && (!entry.isPack || entry.content.part->HasCopy())) {
         isThere = true;
         Log::MessageF(Log::kTransfer, "%s is used as it came the last time",

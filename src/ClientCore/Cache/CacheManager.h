@@ -31,6 +31,8 @@ public:
     void UseW3CValidation(bool validate) { m_validates = validate; }
     /// Deletes what is old, or all.
     void CleanCache(bool all);
+    /// Of all that lies on the disk, in bytes.
+    uint64_t GetCurrentCacheSize() const;
 
     // Packs for the client engine. Files are known by their addresses.
 

@@ -87,6 +87,9 @@ public:
     State GetState() const { return m_state; }
     EngineCore::Game* GetGame() const { return m_game; }
     GameManager& GetGameManager() { return m_gameManager; }
+    /// Null while the client doesn't run.
+    NetworkManager* GetNetworkManager() { return m_network.get(); }
+    CacheManager* GetCacheManager() { return m_cache.get(); }
 
 private:
     /// A pack on its way to run. Without a file it is still being downloaded.

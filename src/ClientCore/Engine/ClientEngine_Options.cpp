@@ -152,8 +152,7 @@ void ClientEngine::ApplyGameOptions() {
                FileUtils::SaveFileBuffer(path, image);
     };
     callbacks.playExternalOverlayMovie = [this](const String& path) {
-        return m_hostCallbacks.playOverlayMovie &&
-               m_hostCallbacks.playOverlayMovie(m_kernel->GetWorkPath() + path);
+        return m_hostCallbacks.playOverlayMovie && m_hostCallbacks.playOverlayMovie(path);
     };
     callbacks.stopOverlayMovie = [this] {
         if (m_hostCallbacks.stopOverlayMovie) m_hostCallbacks.stopOverlayMovie();

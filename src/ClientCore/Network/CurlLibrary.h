@@ -11,14 +11,6 @@ namespace Corvane::ClientCore {
     X(easy_setopt)                \
     X(easy_strerror)              \
     X(global_init)                \
-    X(mime_addpart)               \
-    X(mime_data)                  \
-    X(mime_encoder)               \
-    X(mime_filename)              \
-    X(mime_free)                  \
-    X(mime_init)                  \
-    X(mime_name)                  \
-    X(mime_type)                  \
     X(multi_add_handle)           \
     X(multi_cleanup)              \
     X(multi_info_read)            \

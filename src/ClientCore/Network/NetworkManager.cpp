@@ -98,13 +98,13 @@ void NetworkManager::ForgetServers() {
 
 void NetworkManager::Authenticate(const String& url, const String& login, const String& password) {
     ForgetServers();
-    if (m_authenticationURL.IsEmpty()) m_authenticationURL = url;
-    const String address = url.IsEmpty() ? m_authenticationURL : url;
+    if (m_authentication.url.IsEmpty()) m_authentication.url = url;
+    const String address = url.IsEmpty() ? m_authentication.url : url;
     if (address.IsEmpty()) return;
     const auto request = HTTPRequest::CreateDataPostRequest(address);
     request->AddPostValue("LOGIN", login);
     request->AddPostValue("PWD", password);
-    if (address == m_authenticationURL) request->SetCookie(m_authenticationSession);
+    if (address == m_authentication.url) request->SetCookie(m_authentication.session);
     SendLogin(request);
 }
 
@@ -144,10 +144,14 @@ void NetworkManager::Disconnect() {
     ForgetServers();
     m_infos.status = m_status = NetworkInfos::kIdle;
     m_infos.environmentURL.Empty();
-    m_authenticationURL.Empty();
-    m_authenticationSession.Empty();
+    m_authentication = m_dataServer = {};
     m_environmentServer.Reset();
     m_httpClient.ForgetCookies();
+}
+
+void NetworkManager::SetWakeUpConnectionCallback(const std::function<bool()>& callback) {
+    m_worker.SetWakeUpCallback(callback);
+    m_downloadWorker.SetWakeUpCallback(callback);
 }
 
 void NetworkManager::SetClientType(int type) {
@@ -159,21 +163,14 @@ void NetworkManager::SetHTTPRootURL(const String& url) {
     m_rootURL.Empty();
     m_httpClient.SetReferer(HTTPClient::kNoReferer);
     if (!HTTPClient::IsWebAddress(url)) return;
-    const int host = url.FindFirst("://");
-    const int query = url.FindFirstOf("?#");
-    const String path = query < 0 ? url : url.Left(uint32_t(query));
-    const int slash = path.FindLast("/", uint32_t(host) + 3);
-    m_rootURL = slash < 0 ? path + "/" : path.Left(uint32_t(slash) + 1);
+    m_rootURL = HTTPClient::GetFolder(url);
     const String publicPart = HTTPClient::GetPublicPart(m_rootURL);
     m_httpClient.SetReferer(publicPart);
     Log::MessageF(Log::kGeneral, "change Source Page to %s ", publicPart.GetText());
 }
 
 String NetworkManager::BuildValidUrl(const String& url) {
-    if (m_rootURL.IsEmpty() || url.Contains("://")) return url;
-    if (!url.BeginsBy("/")) return m_rootURL + url;
-    const int host = m_rootURL.FindFirst("://") + 3;
-    return m_rootURL.Left(uint32_t(m_rootURL.FindFirst("/", uint32_t(host)))) + url;
+    return m_rootURL.IsEmpty() ? url : HTTPClient::CompleteAddress(url, m_rootURL);
 }
 
 void NetworkManager::BuildHostName(const String& address, String& host, uint16_t& port) {

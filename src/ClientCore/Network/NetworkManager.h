@@ -40,8 +40,19 @@ public:
     /// Asks for a game's servers and for its user's environment. The kernel's network status is pending until
     /// the answer has come. Where only one site may give it, a redirect to another gives none.
     void RequestEnvironment(const EngineCore::String& url, const EngineCore::String& site = {});
-    /// For requests of one's own.
+    /// For requests of one's own, and for a program that has its own way to the web.
     HTTPClient* GetHTTPClient() { return &m_httpClient; }
+    /// See `NetworkWorker::SetWakeUpCallback`.
+    void SetWakeUpConnectionCallback(const std::function<bool()>& callback);
+
+    /// A web service that an answer has named, and the cookie for it.
+    struct WebService {
+        EngineCore::String url;
+        EngineCore::String session;
+    };
+    /// That of the game's data: the one for environments, until another is named. Without an address there is
+    /// none, or the data stays here.
+    const WebService& GetDataServer() const { return m_dataServer; }
 
     NetworkWorker& GetWorker() { return m_worker; }
     GameManager& GetGameManager() { return m_gameManager; }
@@ -114,9 +125,9 @@ private:
 
     /// The folder that relative addresses continue.
     EngineCore::String m_rootURL;
-    /// Where to log in when scripts don't say, and the cookie for it.
-    EngineCore::String m_authenticationURL;
-    EngineCore::String m_authenticationSession;
+    /// Where to log in when scripts don't say.
+    WebService m_authentication;
+    WebService m_dataServer;
     std::shared_ptr<HTTPRequest> m_login;
 
     NetworkInfos::Status m_status = NetworkInfos::kIdle;

@@ -97,14 +97,15 @@ void NetworkManager::AddServers(const XMLNode& network) {
             m_infos.environmentURL = IsEqual(url, "LOCAL") ? String() : url;
             m_infos.environmentMethod = IsEqual(MessageBuilder::GetAttribute(*node, {"m", "method"}), "POST");
             m_environmentServer.SetSession(url, session);
+            if (m_dataServer.url.IsEmpty()) m_dataServer = {m_infos.environmentURL, session};
         } else if (IsNamed(*node, {"AS", "AuthServer"})) {
             const String url = GetNeeded(*node, "u", "url", "Authenticate Server address");
             if (url.IsEmpty()) continue;
-            m_authenticationURL = url;
-            m_authenticationSession = session;
+            m_authentication = {url, session};
         } else if (IsNamed(*node, {"DS", "DataServer"})) {
-            // Nothing asks it for data.
-            GetNeeded(*node, "u", "url", "Data Server address");
+            const String url = GetNeeded(*node, "u", "url", "Data Server address");
+            if (!url.IsEmpty())
+                m_dataServer = IsEqual(url, "LOCAL") ? WebService() : WebService{url, session};
         }
     }
 }
@@ -137,8 +138,8 @@ void NetworkManager::AddUsers(const XMLNode& users) {
         m_gameManager.SetAccountID(id);
         m_gameManager.SetLocalUserID(id);
         m_peers->SetLocalUserID(id);
-        const bool hasServer =
-            !m_infos.servers.IsEmpty() || !m_infos.environmentURL.IsEmpty() || !m_authenticationURL.IsEmpty();
+        const bool hasServer = !m_infos.servers.IsEmpty() || !m_infos.environmentURL.IsEmpty() ||
+                               !m_authentication.url.IsEmpty();
         if (m_status == NetworkInfos::kIdle && hasServer) m_status = NetworkInfos::kAvailable;
     }
 }

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "ClientCore/Network/CurlLibrary.h"
+#include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::ClientCore {
 
@@ -57,6 +58,11 @@ void NetworkWorker::RemoveClient(Client* client) {
     m_hasRemoved.wait(lock, [&] { return std::ranges::count(m_removedClients, client) == 0; });
 }
 
+void NetworkWorker::SetWakeUpCallback(std::function<bool()> callback) {
+    const std::lock_guard lock(m_clientsMutex);
+    m_wakeUpCallback = std::move(callback);
+}
+
 void NetworkWorker::Wake() const {
     eventfd_write(m_wakeUp, 1);
 }
@@ -84,6 +90,9 @@ void NetworkWorker::Run() {
             if (clientTimeout != kForever) timeout = std::min(timeout, clientTimeout);
             turns.push_back({client, first, sockets.size() - first});
         }
+        const bool hasRetries = std::ranges::any_of(
+            m_transfers, [](const Transfer& transfer) { return transfer.retryTime.has_value(); });
+        if (hasRetries) timeout = std::min(timeout, int(std::chrono::milliseconds(kRetryInterval).count()));
         Wait(sockets, timeout);
         RunTransfers();
         for (const Turn& turn : turns)
@@ -137,12 +146,15 @@ void NetworkWorker::Wait(std::vector<pollfd>& sockets, int timeout) const {
 void NetworkWorker::RunTransfers() {
     if (m_transfers.empty()) return;
     FailTransfers();
+    RetryTransfers();
     int count;
     if (m_multiHandle) m_curl->multi_perform(m_multiHandle, &count);
     while (const CURLMsg* message =
                m_multiHandle ? m_curl->multi_info_read(m_multiHandle, &count) : nullptr) {
         const CURLcode result = message->data.result;
         const auto transfer = std::ranges::find(m_transfers, message->easy_handle, &Transfer::easyHandle);
+        CheckProxy(transfer->easyHandle, result);
+        if (WakeUpConnection(*transfer, result)) continue;
         // The callback stops the transfer, and must outlive it.
         const TransferCallback callback = std::move(transfer->callback);
         callback(result);
@@ -158,10 +170,44 @@ void NetworkWorker::FailTransfers() {
     for (const TransferCallback& callback : callbacks) callback(CURLE_FAILED_INIT);
 }
 
-void NetworkWorker::StartTransfer(Client* client, void* easyHandle, TransferCallback callback) {
+bool NetworkWorker::WakeUpConnection(Transfer& transfer, int result) {
+    const bool isCutOff = result == CURLE_COULDNT_CONNECT || result == CURLE_COULDNT_RESOLVE_HOST ||
+                          result == CURLE_COULDNT_RESOLVE_PROXY;
+    if (!isCutOff || transfer.isFirstWay || transfer.retryCount == kMostRetries) return false;
+    // Who has answered, and named another server, may have taken what was posted.
+    long redirectCount = 0;
+    m_curl->easy_getinfo(transfer.easyHandle, CURLINFO_REDIRECT_COUNT, &redirectCount);
+    std::function<bool()> callback;
+    {
+        const std::lock_guard lock(m_clientsMutex);
+        callback = m_wakeUpCallback;
+    }
+    if (redirectCount > 0 || !callback || !callback()) return false;
+    m_curl->multi_remove_handle(m_multiHandle, transfer.easyHandle);
+    transfer.retryTime = Clock::now() + kRetryInterval;
+    ++transfer.retryCount;
+    return true;
+}
+
+void NetworkWorker::RetryTransfers() {
+    for (Transfer& transfer : m_transfers) {
+        if (!transfer.retryTime || Clock::now() < *transfer.retryTime) continue;
+        transfer.retryTime.reset();
+        m_curl->multi_add_handle(m_multiHandle, transfer.easyHandle);
+    }
+}
+
+void NetworkWorker::CheckProxy(void* easyHandle, int result) const {
+    long answer = 0;
+    m_curl->easy_getinfo(easyHandle, CURLINFO_HTTP_CONNECTCODE, &answer);
+    if (result == CURLE_PROXY || answer >= 400) Log::Warning(Log::kNetwork, "Proxy NetworkRequest Denied");
+}
+
+void NetworkWorker::StartTransfer(Client* client, void* easyHandle, TransferCallback callback,
+                                  bool isFirstWay) {
     const bool isRunning =
         m_multiHandle && easyHandle && m_curl->multi_add_handle(m_multiHandle, easyHandle) == CURLM_OK;
-    m_transfers.push_back({client, isRunning ? easyHandle : nullptr, std::move(callback)});
+    m_transfers.push_back({client, isRunning ? easyHandle : nullptr, std::move(callback), isFirstWay});
     // It fails after the wait.
     if (!isRunning) Wake();
 }
@@ -198,15 +244,17 @@ void NetworkWorker::Connect(Client* client, const std::shared_ptr<void>& handle,
                             bool byProxy) {
     // No text at all leaves it to the system.
     if (handle) m_curl->easy_setopt(handle.get(), CURLOPT_PROXY, byProxy ? nullptr : "");
-    StartTransfer(client, handle.get(), [=, this](int result) {
+    const bool isFirstWay = !byProxy && HasProxy();
+    const auto take = [=, this](int result) {
         curl_socket_t socket = -1;
         if (result == CURLE_OK) m_curl->easy_getinfo(handle.get(), CURLINFO_ACTIVESOCKET, &socket);
         // libcurl closes its own with the transfer.
         if (socket >= 0) socket = fcntl(socket, F_DUPFD_CLOEXEC, 0);
         StopTransfer(handle.get());
-        if (socket < 0 && !byProxy && HasProxy()) return Connect(client, handle, callback, true);
+        if (socket < 0 && isFirstWay) return Connect(client, handle, callback, true);
         callback(socket);
-    });
+    };
+    StartTransfer(client, handle.get(), take, isFirstWay);
 }
 
 }  // namespace Corvane::ClientCore

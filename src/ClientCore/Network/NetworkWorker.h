@@ -3,10 +3,12 @@
 #include <poll.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -51,6 +53,10 @@ public:
     /// When this returns, the worker is done with the client, its connections and its transfers.
     void RemoveClient(Client* client);
 
+    /// Is asked, on the worker's thread, when there is no way to a server: some devices have to dial first.
+    /// While it answers true, the worker tries once a second to connect, for 20 seconds.
+    void SetWakeUpCallback(std::function<bool()> callback);
+
     /// Ends the wait, so that the clients see at once what has been left for them. For any thread, and cheap.
     void Wake() const;
 
@@ -65,7 +71,7 @@ public:
     const CurlLibrary* GetCurl() const { return m_curl; }
     /// Runs a transfer of libcurl's. The handle stays the client's; the callback stops the transfer before it
     /// frees the handle. Without a handle the transfer fails.
-    void StartTransfer(Client* client, void* easyHandle, TransferCallback callback);
+    void StartTransfer(Client* client, void* easyHandle, TransferCallback callback, bool isFirstWay = false);
     /// No callback follows.
     void StopTransfer(void* easyHandle);
 
@@ -76,11 +82,19 @@ private:
         size_t firstSocket;
         size_t socketCount;
     };
+    using Clock = std::chrono::steady_clock;
     struct Transfer {
         Client* client;
         void* easyHandle;
         TransferCallback callback;
+        /// Whether there is another way if this one fails.
+        bool isFirstWay;
+        uint32_t retryCount = 0;
+        /// While it waits for the next try.
+        std::optional<Clock::time_point> retryTime = std::nullopt;
     };
+    static constexpr std::chrono::seconds kRetryInterval{1};
+    static constexpr uint32_t kMostRetries = 20;
 
     void Run() override;
     void UpdateClients();
@@ -89,6 +103,12 @@ private:
     void RunTransfers();
     /// Those that could not begin.
     void FailTransfers();
+    /// Whether the transfer will be tried again.
+    bool WakeUpConnection(Transfer& transfer, int result);
+    /// Those whose time has come.
+    void RetryTransfers();
+    /// Tells the log when a proxy lets nobody through.
+    void CheckProxy(void* easyHandle, int result) const;
     void Connect(Client* client, const std::shared_ptr<void>& handle, ConnectCallback callback, bool byProxy);
 
     const CurlLibrary* m_curl = nullptr;
@@ -99,11 +119,12 @@ private:
     /// An eventfd that is readable after `Wake`.
     const int m_wakeUp;
     std::atomic<bool> m_stopped = false;
-    /// Guards the two lists below.
+    /// Guards what is below.
     std::mutex m_clientsMutex;
     std::condition_variable m_hasRemoved;
     std::vector<Client*> m_addedClients;
     std::vector<Client*> m_removedClients;
+    std::function<bool()> m_wakeUpCallback;
 };
 
 }  // namespace Corvane::ClientCore

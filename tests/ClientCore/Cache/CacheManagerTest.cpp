@@ -358,6 +358,9 @@ TEST_P(CacheManagerTest, CleansUp) {
     EXPECT_TRUE(std::filesystem::exists(m_folder / GetCachePath("new.txt")));
     EXPECT_TRUE(std::filesystem::exists(m_folder / GetCachePath("used.txt")));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(m_folder / "Cache"), {}), 4);
+    uint64_t size = 0;
+    for (const auto& file : std::filesystem::directory_iterator(m_folder / "Cache")) size += file.file_size();
+    EXPECT_EQ(m_cache->GetCurrentCacheSize(), size);
     m_cache->SetClearCacheOnQuit(true);
     m_cache.reset();
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(m_folder / "Cache"), {}), 1);

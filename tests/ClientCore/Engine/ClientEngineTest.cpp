@@ -194,6 +194,7 @@ TEST_F(ClientEngineTest, OpensWebAddressesOnly) {
         {"FILE:///a.desktop", ""},
         {"file:/a.desktop", ""},
         {"steam://run/1", ""},
+        {"ftp://example.org/a.desktop", ""},
         {"mailto:a@b.org", ""},
     };
     for (const auto& c : kCases) {
@@ -204,6 +205,35 @@ TEST_F(ClientEngineTest, OpensWebAddressesOnly) {
     m_client->SetClientType(ClientEngine::kEmbedded);
     Kernel::GetInstance()->OpenURL("file:///a.txt", "_blank");
     EXPECT_EQ(TakeNotes(), "file:///a.txt _blank");
+}
+
+TEST_F(ClientEngineTest, HostsGetTheFilmsThatLieBesideThePack) {
+    Load(GetPack("First"));
+    const std::string film = m_folder.Write("Film.ogg", "film");
+    m_client->GetHostCallbacks().playOverlayMovie = [](const String& path) {
+        s_notes += path.GetText();
+        return true;
+    };
+    EXPECT_TRUE(m_client->GetGame()->PlayOverlayExternalMovie(film.c_str()));
+    EXPECT_EQ(TakeNotes(), film);
+}
+
+TEST_F(OnlineClientTest, HostsMayFetchPacksThemselves) {
+    const std::string pack = m_folder.Read("First.qmk");
+    const auto transport = std::make_shared<HTTPHostTransport>();
+    transport->get = [](int, const char* url, const char*) {
+        s_notes += url;
+        return true;
+    };
+    transport->progress = [&](int, HTTPHostTransport::Progress& progress) {
+        progress.data = pack.data();
+        progress.size = uint32_t(pack.size());
+        return false;
+    };
+    m_client->GetNetworkManager()->GetHTTPClient()->SetHostTransport(transport);
+    m_client->LoadPack("https://games.test/First.qmk", "", "");
+    EXPECT_TRUE(RunUntil([&] { return GetGameName() == "First"; }));
+    EXPECT_EQ(TakeNotes(), "https://games.test/First.qmk");
 }
 
 TEST_F(ClientEngineTest, AGameLaunchesAnotherPack) {

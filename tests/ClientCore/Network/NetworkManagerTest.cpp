@@ -215,6 +215,14 @@ TEST_F(NetworkManagerTest, TakesServersAndUsersFromAnAnswer) {
                             "Malformed network configuration (Authenticate Server address missing).",
                             "Malformed network configuration (additionnal User id missing)."}));
 
+    // Environments' server has the data, too, unless another is named.
+    EXPECT_TRUE(m_network->GetDataServer().url.IsEmpty());
+    EXPECT_TRUE(ProcessXML("<a><N><ES u=\"http://e.test/\" s=\"id=7\"/></N></a>"));
+    EXPECT_EQ(m_network->GetDataServer().url, "http://e.test/");
+    EXPECT_TRUE(ProcessXML("<a><N><DataServer url=\"http://d.test/\" ids=\"id=8\"/><ES u=\"x\"/></N></a>"));
+    EXPECT_EQ(m_network->GetDataServer().url, "http://d.test/");
+    EXPECT_EQ(m_network->GetDataServer().session, "id=8");
+
     // In the way of old servers.
     EXPECT_FALSE(
         ProcessXML("%3Ca%3E%3CN%3E%3CI+u%3D%22local%22%2F%3E%3C%2FN%3E%3CU%3E%3CL+idu%3D%22invalid%22%2F%3E%"

@@ -1,13 +1,16 @@
 #include "ClientCore/Network/NetworkWorker.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <future>
 #include <mutex>
 #include <string>
 
+#include "tests/Support/LogCapture.h"
 #include "tests/Support/WebServer.h"
 
 namespace Corvane::ClientCore {
@@ -104,6 +107,71 @@ TEST(NetworkWorkerTest, ServesSocketsAndConnects) {
         close(pair[0]);
         close(pair[1]);
     }
+}
+
+TEST(NetworkWorkerTest, WakesTheConnection) {
+    // Nobody listens there until the connection is woken.
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    socklen_t size = sizeof(address);
+    ASSERT_EQ(bind(listener, reinterpret_cast<const sockaddr*>(&address), size), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+
+    int pair[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, pair), 0);
+    NetworkWorker worker;
+    Echo client(pair[1]);
+    const auto connect = [&] {
+        std::promise<int> connected;
+        client.SetAction([&] {
+            worker.Connect(&client, "127.0.0.1", ntohs(address.sin_port), 10,
+                           [&](int socket) { connected.set_value(socket); });
+        });
+        worker.Wake();
+        return connected.get_future().get();
+    };
+    worker.AddClient(&client);
+    int callCount = 0;
+    worker.SetWakeUpCallback([&] { return ++callCount > 100; });
+    EXPECT_EQ(connect(), -1);
+    EXPECT_EQ(callCount, 1);
+    // It takes a moment until a device has dialled.
+    worker.SetWakeUpCallback([&] {
+        if (++callCount == 3) listen(listener, 1);
+        return true;
+    });
+    const int socket = connect();
+    EXPECT_GE(socket, 0);
+    EXPECT_EQ(callCount, 3);
+    worker.RemoveClient(&client);
+    for (const int used : {socket, listener, pair[0], pair[1]}) close(used);
+}
+
+TEST(NetworkWorkerTest, TellsThatAProxyRefuses) {
+    const Testing::WebServer proxy([](const Testing::WebServer::Request& request) {
+        EXPECT_TRUE(request.Begins("CONNECT 127.0.0.1:1 "));
+        return Testing::WebServer::Answer("403 Forbidden", "");
+    });
+    int pair[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, pair), 0);
+    setenv("http_proxy", proxy.GetURL("").c_str(), true);
+    Testing::LogCapture log;
+    {
+        NetworkWorker worker;
+        Echo client(pair[1]);
+        std::promise<int> refused;
+        client.SetAction([&] {
+            worker.Connect(&client, "127.0.0.1", 1, 10, [&](int socket) { refused.set_value(socket); });
+        });
+        worker.AddClient(&client);
+        EXPECT_EQ(refused.get_future().get(), -1);
+        worker.RemoveClient(&client);
+    }
+    unsetenv("http_proxy");
+    const auto lines = log.Take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_EQ(lines[0].second, "Proxy NetworkRequest Denied");
+    for (const int socket : pair) close(socket);
 }
 
 }  // namespace Corvane::ClientCore

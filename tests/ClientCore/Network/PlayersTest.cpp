@@ -116,7 +116,8 @@ protected:
     const Testing::TemporaryFolder m_folder;
     /// All steps share the time: on a busy machine any of them may take long.
     const Clock::time_point m_end = Clock::now() + std::chrono::seconds(270);
-    const std::string m_port = std::to_string(Testing::FindFreePort());
+    const Testing::FreePort m_freePort;
+    const std::string m_port = std::to_string(m_freePort.GetNumber());
     const std::string m_pack = m_folder / (m_port + "/Catch.qmk");
 };
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "ClientCore/Network/CurlLibrary.h"
+#include "ClientCore/Network/HTTP/HTTPHostTransfer.h"
 #include "ClientCore/Network/HTTP/HTTPTransfer.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -16,6 +17,9 @@ HTTPClient::HTTPClient(NetworkWorker& worker, uint32_t idleSeconds)
 
 HTTPClient::~HTTPClient() {
     if (m_hasWorker) m_worker.RemoveClient(this);
+    for (size_t channel = 0; channel < m_hostTransfers.size(); ++channel) {
+        if (m_hostTransfers[channel]) m_hostTransfers[channel]->Cancel(int(channel));
+    }
     for (const RequestPtr& request : m_requests) request->m_client = nullptr;
 }
 
@@ -23,6 +27,7 @@ void HTTPClient::Send(const RequestPtr& request) {
     if (request->m_state != HTTPRequest::kNew) return;
     request->m_state = HTTPRequest::kSent;
     request->m_client = this;
+    request->m_hostTransport = m_hostTransport;
     request->m_referer = m_referer;
     request->m_usesCookies = m_usesCookies;
     m_requests.push_back(request);
@@ -35,10 +40,27 @@ void HTTPClient::Send(const RequestPtr& request) {
 }
 
 bool HTTPClient::IsWebAddress(const String& url) {
-    const auto beginsBy = [&](const char* scheme, uint32_t length) {
-        return url.FindFirst(scheme, 0, length, false) == 0;
-    };
-    return beginsBy("http://", 7) || beginsBy("https://", 8);
+    return url.FindFirst("http://", 0, 7, false) == 0 || url.FindFirst("https://", 0, 8, false) == 0 ||
+           IsFTPAddress(url);
+}
+
+bool HTTPClient::IsFTPAddress(const String& url) {
+    return url.FindFirst("ftp://", 0, 6, false) == 0;
+}
+
+String HTTPClient::GetFolder(const String& url) {
+    const int host = url.FindFirst("://") + 3;
+    const int query = url.FindFirstOf("?#");
+    const String path = query < 0 ? url : url.Left(uint32_t(query));
+    const int slash = path.FindLast("/", uint32_t(host));
+    return slash < 0 ? path + "/" : path.Left(uint32_t(slash) + 1);
+}
+
+String HTTPClient::CompleteAddress(const String& url, const String& folder) {
+    if (url.Contains("://")) return url;
+    if (!url.BeginsBy("/")) return folder + url;
+    const int host = folder.FindFirst("://") + 3;
+    return folder.Left(uint32_t(folder.FindFirst("/", uint32_t(host)))) + url;
 }
 
 String HTTPClient::GetSite(const String& url) {
@@ -69,12 +91,43 @@ void HTTPClient::ForgetCookies() {
     Wake();
 }
 
+uint32_t HTTPClient::CountRequests(bool areRunning) const {
+    return uint32_t(std::ranges::count_if(m_requests, [&](const RequestPtr& request) {
+        return !request->HasEnded() && request->m_isRunning == areRunning;
+    }));
+}
+
 void HTTPClient::Wake() {
     m_hasNews = true;
     m_worker.Wake();
 }
 
+void HTTPClient::RunHostTransfers() {
+    {
+        const std::lock_guard lock(m_mutex);
+        for (auto& transfer : m_newHostTransfers) {
+            const auto free = std::ranges::find(m_hostTransfers, nullptr);
+            if (free == m_hostTransfers.end())
+                m_hostTransfers.push_back(std::move(transfer));
+            else
+                *free = std::move(transfer);
+        }
+        m_newHostTransfers.clear();
+    }
+    bool isBusy = false;
+    for (size_t channel = 0; channel < m_hostTransfers.size(); ++channel) {
+        std::shared_ptr<HTTPHostTransfer>& transfer = m_hostTransfers[channel];
+        if (!transfer) continue;
+        isBusy = true;
+        if (transfer->RunOneFrame(int(channel))) continue;
+        transfer->Cancel(int(channel));
+        transfer = nullptr;
+    }
+    if (isBusy) Wake();
+}
+
 void HTTPClient::RunOneFrame() {
+    RunHostTransfers();
     std::vector<RequestPtr> ended;
     {
         const std::lock_guard lock(m_mutex);
@@ -98,29 +151,37 @@ void HTTPClient::RunOneFrame() {
 
 int HTTPClient::Prepare(std::vector<pollfd>& /*sockets*/) {
     if (!m_hasNews.exchange(false)) return NetworkWorker::kForever;
-    if (const CurlLibrary* curl = m_worker.GetCurl()) UpdateCookies(*curl);
+    UpdateCookies();
     std::vector<RequestPtr> sent;
     {
         const std::lock_guard lock(m_mutex);
         sent.swap(m_sentRequests);
     }
     for (RequestPtr& request : sent) m_waiting.push_back(std::make_unique<HTTPTransfer>(std::move(request)));
+    for (auto next = m_running.begin(); next != m_running.end();) {
+        const auto transfer = next++;
+        if (const auto result = (*transfer)->TakeFromHost(m_hostCookies)) Finish(transfer, *result);
+    }
     StopTransfers();
     StartTransfers();
     return NetworkWorker::kForever;
 }
 
-void HTTPClient::UpdateCookies(const CurlLibrary& curl) {
+void HTTPClient::UpdateCookies() {
+    const bool forgets = m_forgetsCookies.exchange(false);
+    if (forgets) m_hostCookies.Forget();
+    const CurlLibrary* curl = m_worker.GetCurl();
+    if (!curl) return;
     if (!m_cookies) {
-        m_cookies = std::shared_ptr<void>(curl.share_init(), curl.share_cleanup);
-        curl.share_setopt(m_cookies.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
+        m_cookies = std::shared_ptr<void>(curl->share_init(), curl->share_cleanup);
+        curl->share_setopt(m_cookies.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
     }
-    if (!m_forgetsCookies.exchange(false)) return;
+    if (!forgets) return;
     // Only a request's handle reaches them.
-    CURL* handle = curl.easy_init();
-    curl.easy_setopt(handle, CURLOPT_SHARE, m_cookies.get());
-    curl.easy_setopt(handle, CURLOPT_COOKIELIST, "ALL");
-    curl.easy_cleanup(handle);
+    CURL* handle = curl->easy_init();
+    curl->easy_setopt(handle, CURLOPT_SHARE, m_cookies.get());
+    curl->easy_setopt(handle, CURLOPT_COOKIELIST, "ALL");
+    curl->easy_cleanup(handle);
 }
 
 void HTTPClient::StopTransfers() {
@@ -130,6 +191,7 @@ void HTTPClient::StopTransfers() {
         if (!request.m_cancelled && !request.m_paused) continue;
         m_worker.StopTransfer((*transfer)->GetHandle());
         (*transfer)->Stop();
+        (*transfer)->GetRequest()->m_isRunning = false;
         m_waiting.splice(m_waiting.end(), m_running, transfer);
     }
 }
@@ -152,14 +214,24 @@ void HTTPClient::StartTransfers() {
 }
 
 void HTTPClient::Start(Transfers::iterator transfer) {
+    HTTPRequest& request = *(*transfer)->GetRequest();
+    request.m_isRunning = true;
+    if (request.m_hostTransport) {
+        const auto hostTransfer = (*transfer)->BeginByHost(m_hostCookies, m_idleSeconds);
+        const std::lock_guard lock(m_mutex);
+        m_newHostTransfers.push_back(hostTransfer);
+        return;
+    }
     CURL* handle = (*transfer)->Begin(m_worker.GetCurl(), m_cookies.get(), m_idleSeconds);
-    m_worker.StartTransfer(this, handle, [this, transfer](int result) {
-        m_worker.StopTransfer((*transfer)->GetHandle());
-        if (!(*transfer)->Finish(CURLcode(result))) return Start(transfer);
-        End(m_running, transfer);
-        // The next one may begin.
-        m_hasNews = true;
-    });
+    m_worker.StartTransfer(this, handle, [this, transfer](int result) { Finish(transfer, result); });
+}
+
+void HTTPClient::Finish(Transfers::iterator transfer, int result) {
+    m_worker.StopTransfer((*transfer)->GetHandle());
+    if (!(*transfer)->Finish(CURLcode(result))) return Start(transfer);
+    End(m_running, transfer);
+    // The next one may begin.
+    m_hasNews = true;
 }
 
 void HTTPClient::End(Transfers& list, Transfers::iterator transfer) {

@@ -1,5 +1,8 @@
 #include "ClientCore/Network/HTTP/HTTPRequest.h"
 
+#include <string>
+#include <string_view>
+
 #include "ClientCore/Network/HTTP/HTTPClient.h"
 
 namespace Corvane::ClientCore {
@@ -19,8 +22,23 @@ std::shared_ptr<HTTPRequest> HTTPRequest::CreateDataPostRequest(const String& ur
 std::shared_ptr<HTTPRequest> HTTPRequest::CreateFilePostRequest(const String& url, const Buffer& data,
                                                                 const String& fileName) {
     std::shared_ptr<HTTPRequest> request(new HTTPRequest(kFilePost, url));
-    request->m_postData = data;
-    request->m_fileName = fileName;
+    const std::string_view content(reinterpret_cast<const char*>(data.GetData()), data.GetSize());
+    // No file may hold what ends it.
+    std::string boundary = "QuillFile";
+    while (content.find("--" + boundary) != content.npos) boundary += '-';
+    request->AddField("Content-Type", ("multipart/form-data; boundary=" + boundary).c_str());
+
+    const String name = String(fileName).Replace("\"", "%22").Replace("\r", "%0D").Replace("\n", "%0A");
+    const String head = String().Format(
+        "--%s\r\nContent-Disposition: form-data; name=\"QMFile\"; filename=\"%s\"\r\n"
+        "Content-Type: application/octet-stream\r\nContent-Transfer-Encoding: binary\r\n\r\n",
+        boundary.c_str(), name.GetText());
+    const String end = String().Format("\r\n--%s--\r\n", boundary.c_str());
+    Buffer& form = request->m_postData;
+    form.Reserve(head.GetLength() + data.GetSize() + end.GetLength());
+    form.AddData(head.GetLength(), head.GetText());
+    form.AddData(data.GetSize(), data.GetData());
+    form.AddData(end.GetLength(), end.GetText());
     return request;
 }
 

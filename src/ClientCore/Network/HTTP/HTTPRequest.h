@@ -12,6 +12,7 @@
 namespace Corvane::ClientCore {
 
 class HTTPClient;
+struct HTTPHostTransport;
 
 /// A question to a web server and its answer. Made and set up first, then given to `HTTPClient::Send`, once.
 /// It belongs to the main thread, except for its progress.
@@ -24,6 +25,7 @@ public:
         kFailed,
         kCancelled,
     };
+    enum Type : uint8_t { kGet, kDataPost, kFilePost };
     /// A request only waits for those before it in its lane. Downloads go some at a time, others one by one.
     enum Lane : uint8_t {
         kDownloads,
@@ -97,14 +99,11 @@ private:
     friend class HTTPClient;
     friend class HTTPTransfer;
 
-    enum Type : uint8_t { kGet, kDataPost, kFilePost };
-
     HTTPRequest(Type type, const EngineCore::String& url) : m_type(type), m_url(url) {}
 
     const Type m_type;
     const EngineCore::String m_url;
     EngineCore::Buffer m_postData;
-    EngineCore::String m_fileName;
     /// Lines "Name: value".
     std::vector<EngineCore::String> m_fields;
     EngineCore::String m_cookie;
@@ -116,11 +115,15 @@ private:
 
     /// While it is sent.
     HTTPClient* m_client = nullptr;
+    /// Null for libcurl.
+    std::shared_ptr<const HTTPHostTransport> m_hostTransport;
     EngineCore::String m_referer;
     bool m_usesCookies = true;
     State m_state = kNew;
     std::atomic<bool> m_paused = false;
     std::atomic<bool> m_cancelled = false;
+    /// Whether it has left the queue.
+    std::atomic<bool> m_isRunning = false;
     std::atomic<uint32_t> m_receivedSize = 0;
     std::atomic<uint32_t> m_totalSize = 0;
     std::atomic<uint32_t> m_sentSize = 0;

@@ -4,10 +4,12 @@ namespace Corvane::ClientCore {
 
 using EngineCore::String;
 
-String HTTPResponse::GetField(const char* name) const {
+String HTTPResponse::GetField(const char* name, uint32_t index) const {
     // The line feed keeps a name from being found inside another or in a value.
     const String pattern = String().Format("\n%s:", name);
-    const int found = head.FindFirst(pattern.GetText(), 0, String::kToEnd, false);
+    int found = head.FindFirst(pattern.GetText(), 0, String::kToEnd, false);
+    for (; index > 0 && found >= 0; --index)
+        found = head.FindFirst(pattern.GetText(), uint32_t(found) + 1, String::kToEnd, false);
     if (found < 0) return {};
     uint32_t start = uint32_t(found) + pattern.GetLength();
     while (head[start] == ' ' || head[start] == '\t') ++start;

@@ -13,8 +13,9 @@ struct HTTPResponse {
     /// Who has answered, behind all redirects; see `HTTPClient::GetSite`.
     EngineCore::String site;
 
-    /// A field's value, whatever the case of its name: `GetField("ETag")`. Empty when there is none.
-    EngineCore::String GetField(const char* name) const;
+    /// A field's value, whatever the case of its name: `GetField("ETag")`. Empty when there is none. Some
+    /// come more than once.
+    EngineCore::String GetField(const char* name, uint32_t index = 0) const;
     /// Then its length and its parts are not those of the body that arrives.
     bool IsCompressed() const { return !GetField("Content-Encoding").IsEmpty(); }
 };

@@ -19,7 +19,6 @@ constexpr uint32_t kMaxHeadSize = 256 << 10;
 constexpr uint32_t kMaxIgnoredSize = 64 << 10;
 /// What a body in memory may grow to.
 constexpr uint32_t kMaxMemorySize = 256 << 20;
-constexpr long kMaxRedirects = 20;
 constexpr long kConnectSeconds = 20;
 
 /// Fills a request's body.
@@ -51,6 +50,11 @@ MessageTable::Message GetFault(CURLcode result) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_RESOLVE_PROXY:
             return MessageTable::kNoServer;
+        case CURLE_REMOTE_FILE_NOT_FOUND:
+            return MessageTable::kNotOnServer;
+        case CURLE_LOGIN_DENIED:
+        case CURLE_REMOTE_ACCESS_DENIED:
+            return MessageTable::kRefusedByServer;
         case CURLE_COULDNT_CONNECT:
         case CURLE_GOT_NOTHING:
         case CURLE_OPERATION_TIMEDOUT:
@@ -79,7 +83,7 @@ bool AreFields(std::string_view lines) {
 }  // namespace
 
 HTTPTransfer::HTTPTransfer(std::shared_ptr<HTTPRequest> request)
-    : m_request(std::move(request)), m_consumer(m_request->m_consumer) {
+    : m_request(std::move(request)), m_url(m_request->m_url), m_consumer(m_request->m_consumer) {
     if (!m_consumer) m_consumer = std::make_shared<MemoryConsumer>(m_request->m_body);
 }
 
@@ -88,28 +92,67 @@ HTTPTransfer::~HTTPTransfer() {
     if (m_consumer) m_consumer->End(false);
 }
 
-CURL* HTTPTransfer::Begin(const CurlLibrary* curl, CURLSH* cookies, uint32_t idleSeconds) {
-    m_curl = curl;
-    m_handle = curl ? curl->easy_init() : nullptr;
+void HTTPTransfer::Prepare() {
     m_hasBegun = false;
     m_ignoredSize = 0;
     m_answer = HTTPConsumer::kContinue;
     m_error[0] = 0;
+    m_request->m_error.Empty();
+    m_request->m_response = {};
+
+    m_fields = m_request->m_fields;
+    m_postData = ToView(m_request->m_postData);
+    String referer = m_request->m_referer;
+    if (m_request->m_type == HTTPRequest::kGet)
+        m_fields.push_back("Content-Type: application/x-www-form-urlencoded");
+    if (m_request->m_type == HTTPRequest::kDataPost) SplitPostData(referer);
+    if (!referer.IsEmpty()) m_fields.push_back("Referer: " + referer);
+    if (m_request->m_receivedSize > 0 && !m_request->m_validator.IsEmpty()) {
+        m_fields.push_back(String().Format("Range: bytes=%u-", uint32_t(m_request->m_receivedSize)));
+        m_fields.push_back("If-Range: " + m_request->m_validator);
+    }
+}
+
+void HTTPTransfer::SplitPostData(String& referer) {
+    const bool isXML = m_postData.find("<soap") != m_postData.npos;
+    bool hasType = false;
+    const size_t emptyLine = m_postData.find("\n\n");
+    if (emptyLine != m_postData.npos) {
+        std::string_view lines = m_postData.substr(0, emptyLine + 1);
+        if (lines.find("Referer:") != lines.npos) referer.Empty();
+        if (AreFields(lines)) {
+            m_postData.remove_prefix(emptyLine + 2);
+            hasType = lines.find("Content-Type:") != lines.npos;
+            for (; !lines.empty(); lines.remove_prefix(lines.find('\n') + 1))
+                m_fields.push_back(String(lines.data(), uint32_t(lines.find('\n'))).TrimRight("\r"));
+        }
+    }
+    if (hasType) return;
+    m_fields.push_back(isXML ? "Content-Type: text/xml; charset=utf-8"
+                             : "Content-Type: application/x-www-form-urlencoded");
+}
+
+CURL* HTTPTransfer::Begin(const CurlLibrary* curl, CURLSH* cookies, uint32_t idleSeconds) {
+    Prepare();
+    m_curl = curl;
+    m_handle = curl ? curl->easy_init() : nullptr;
     if (!m_handle) return nullptr;
 
     const auto set = [&](CURLoption option, auto value) {
         return curl->easy_setopt(m_handle, option, value) == CURLE_OK;
     };
+    const bool isGet = m_request->m_type == HTTPRequest::kGet;
+    const bool isByFTP = isGet && HTTPClient::IsFTPAddress(m_url);
     // An address or a redirect must not lead to the user's files.
-    if (!set(CURLOPT_PROTOCOLS_STR, "http,https") || !set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https")) {
+    if (!set(CURLOPT_PROTOCOLS_STR, isByFTP ? "ftp" : "http,https") ||
+        !set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https")) {
         Stop();
         return nullptr;
     }
-    set(CURLOPT_URL, String(m_request->m_url).Replace(" ", "%20").GetText());
+    set(CURLOPT_URL, String(m_url).Replace(" ", "%20").GetText());
     set(CURLOPT_DEFAULT_PROTOCOL, "http");
     set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     set(CURLOPT_USERAGENT, "Vorlix WebPlayer");
-    set(CURLOPT_REFERER, m_request->m_referer.GetText());
     set(CURLOPT_FOLLOWLOCATION, 1L);
     set(CURLOPT_MAXREDIRS, kMaxRedirects);
     set(CURLOPT_POSTREDIR, long(CURL_REDIR_POST_301 | CURL_REDIR_POST_302));
@@ -124,71 +167,34 @@ CURL* HTTPTransfer::Begin(const CurlLibrary* curl, CURLSH* cookies, uint32_t idl
     set(CURLOPT_QUICK_EXIT, 1L);
 
     set(CURLOPT_ERRORBUFFER, m_error);
-    set(CURLOPT_HEADERFUNCTION, TakeHeaderLine);
-    set(CURLOPT_HEADERDATA, this);
-    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    if (isByFTP) {
+        // There is no head, and libcurl brings nothing but the file.
+        m_request->m_response.status = 200;
+    } else {
+        set(CURLOPT_HEADERFUNCTION, TakeHeaderLine);
+        set(CURLOPT_HEADERDATA, this);
+        set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    }
     set(CURLOPT_WRITEFUNCTION, TakeData);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_BUFFERSIZE, 256L << 10);
 
-    // Some servers compress what they were asked to send as it is.
-    if (m_unpacks && m_request->m_type == HTTPRequest::kGet) set(CURLOPT_ACCEPT_ENCODING, "identity");
-    SetMethod();
-    SetFields();
+    if (!isGet) {
+        set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(m_postData.size()));
+        set(CURLOPT_POSTFIELDS, m_postData.empty() ? "" : m_postData.data());
+        set(CURLOPT_XFERINFOFUNCTION, TakeProgress);
+        set(CURLOPT_XFERINFODATA, this);
+        set(CURLOPT_NOPROGRESS, 0L);
+    } else if (m_unpacks) {
+        // Some servers compress what they were asked to send as it is.
+        set(CURLOPT_ACCEPT_ENCODING, "identity");
+    }
+    for (const String& line : m_fields) m_fieldList = curl->slist_append(m_fieldList, line.GetText());
+    // Old servers don't know it, and would be waited for.
+    m_fieldList = curl->slist_append(m_fieldList, "Expect:");
+    set(CURLOPT_HTTPHEADER, m_fieldList);
     if (m_request->m_usesCookies) SetCookies(cookies);
     return m_handle;
-}
-
-void HTTPTransfer::SetMethod() {
-    if (m_request->m_type == HTTPRequest::kGet) return;
-    m_curl->easy_setopt(m_handle, CURLOPT_XFERINFOFUNCTION, TakeProgress);
-    m_curl->easy_setopt(m_handle, CURLOPT_XFERINFODATA, this);
-    m_curl->easy_setopt(m_handle, CURLOPT_NOPROGRESS, 0L);
-    if (m_request->m_type == HTTPRequest::kDataPost) return SetPostData();
-
-    const Buffer& data = m_request->m_postData;
-    m_form = m_curl->mime_init(m_handle);
-    curl_mimepart* part = m_curl->mime_addpart(m_form);
-    m_curl->mime_name(part, "QMFile");
-    m_curl->mime_filename(part, m_request->m_fileName.GetText());
-    m_curl->mime_type(part, "application/octet-stream");
-    m_curl->mime_encoder(part, "binary");
-    m_curl->mime_data(part, reinterpret_cast<const char*>(data.GetData()), data.GetSize());
-    m_curl->easy_setopt(m_handle, CURLOPT_MIMEPOST, m_form);
-}
-
-void HTTPTransfer::SetPostData() {
-    std::string_view data = ToView(m_request->m_postData);
-    bool hasType = data.find("<soap") == data.npos;
-    const size_t emptyLine = data.find("\n\n");
-    if (emptyLine != data.npos) {
-        std::string_view lines = data.substr(0, emptyLine + 1);
-        if (lines.find("Referer:") != lines.npos) m_curl->easy_setopt(m_handle, CURLOPT_REFERER, nullptr);
-        if (AreFields(lines)) {
-            data.remove_prefix(emptyLine + 2);
-            hasType |= lines.find("Content-Type:") != lines.npos;
-            for (; !lines.empty(); lines.remove_prefix(lines.find('\n') + 1)) {
-                const String line(lines.data(), uint32_t(lines.find('\n')));
-                m_fields = m_curl->slist_append(m_fields, String(line).TrimRight("\r").GetText());
-            }
-        }
-    }
-    if (!hasType) m_fields = m_curl->slist_append(m_fields, "Content-Type: text/xml; charset=utf-8");
-    m_curl->easy_setopt(m_handle, CURLOPT_POSTFIELDSIZE, long(data.size()));
-    m_curl->easy_setopt(m_handle, CURLOPT_POSTFIELDS, data.empty() ? "" : data.data());
-}
-
-void HTTPTransfer::SetFields() {
-    const auto add = [&](const String& line) { m_fields = m_curl->slist_append(m_fields, line.GetText()); };
-    for (const String& line : m_request->m_fields) add(line);
-    if (m_request->m_type == HTTPRequest::kGet) add("Content-Type: application/x-www-form-urlencoded");
-    // Old servers don't know it, and would be waited for.
-    add("Expect:");
-    if (m_request->m_receivedSize > 0 && !m_request->m_validator.IsEmpty()) {
-        add(String().Format("Range: bytes=%u-", uint32_t(m_request->m_receivedSize)));
-        add("If-Range: " + m_request->m_validator);
-    }
-    m_curl->easy_setopt(m_handle, CURLOPT_HTTPHEADER, m_fields);
 }
 
 void HTTPTransfer::SetCookies(CURLSH* cookies) {
@@ -199,31 +205,23 @@ void HTTPTransfer::SetCookies(CURLSH* cookies) {
     // Kept like the server's own, they don't follow a redirect to another.
     CURLU* url = m_curl->url();
     char* host = nullptr;
-    m_curl->url_set(url, CURLUPART_URL, m_request->m_url.GetText(), CURLU_GUESS_SCHEME | CURLU_URLENCODE);
+    m_curl->url_set(url, CURLUPART_URL, m_url.GetText(), CURLU_GUESS_SCHEME | CURLU_URLENCODE);
     m_curl->url_get(url, CURLUPART_HOST, &host, 0);
-    std::string_view pairs = m_request->m_cookie.GetText();
-    while (host && !pairs.empty()) {
-        std::string_view pair = pairs.substr(0, pairs.find(';'));
-        pairs.remove_prefix(std::min(pair.size() + 1, pairs.size()));
-        pair.remove_prefix(std::min(pair.find_first_not_of(' '), pair.size()));
-        const size_t separator = pair.find('=');
-        if (separator == pair.npos || pair.find_first_of("\t\r\n") != pair.npos) continue;
-        const String name(pair.data(), uint32_t(separator));
-        const String value(pair.data() + separator + 1, uint32_t(pair.size() - separator - 1));
-        const char* isSecure = m_request->m_url.BeginsBy("https:") ? "TRUE" : "FALSE";
+    for (const auto& [name, value] : HTTPCookies::Read(m_request->m_cookie.GetText())) {
+        const char* isSecure = m_url.BeginsBy("https:") ? "TRUE" : "FALSE";
         const String line =
-            String().Format("%s\tFALSE\t/\t%s\t0\t%s\t%s", host, isSecure, name.GetText(), value.GetText());
-        m_curl->easy_setopt(m_handle, CURLOPT_COOKIELIST, line.GetText());
+            String().Format("%s\tFALSE\t/\t%s\t0\t%s\t%s", host, isSecure, name.c_str(), value.c_str());
+        if (host) m_curl->easy_setopt(m_handle, CURLOPT_COOKIELIST, line.GetText());
     }
     m_curl->free(host);
     m_curl->url_cleanup(url);
 }
 
 void HTTPTransfer::Stop() {
+    if (m_host) std::exchange(m_host, nullptr)->Stop();
     if (!m_handle) return;
     m_curl->easy_cleanup(std::exchange(m_handle, nullptr));
-    m_curl->slist_free_all(std::exchange(m_fields, nullptr));
-    m_curl->mime_free(std::exchange(m_form, nullptr));
+    m_curl->slist_free_all(std::exchange(m_fieldList, nullptr));
 }
 
 size_t HTTPTransfer::TakeHeaderLine(char* data, size_t, size_t size, void* transfer) {
@@ -278,16 +276,26 @@ bool HTTPTransfer::FindOffset(uint32_t& offset) const {
     unsigned last = 0, size = 0;
     const String range = response.GetField("Content-Range");
     const int count = std::sscanf(range.GetText(), "bytes %u-%u/%u", &offset, &last, &size);
-    return count >= 2 && offset == asked && (count == 2 || last + 1 == size);
+    if (count < 2 || offset != asked || (count == 3 && last + 1 != size)) return false;
+    if (asked == 0) return true;
+    // Some don't look at "If-Range", and give the rest of another file.
+    const String& validator = m_request->m_validator;
+    const String version = response.GetField(validator.BeginsBy("\"") ? "ETag" : "Last-Modified");
+    const uint32_t formerSize = m_request->m_totalSize;
+    return (version.IsEmpty() || version == validator) &&
+           (count == 2 || formerSize == 0 || size == formerSize);
 }
 
 String HTTPTransfer::FindSite() const {
     const String asked = HTTPClient::GetSite(m_request->m_url);
+    String site = HTTPClient::GetSite(m_url);
     long redirectCount = 0;
     const char* address = nullptr;
-    m_curl->easy_getinfo(m_handle, CURLINFO_REDIRECT_COUNT, &redirectCount);
-    m_curl->easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &address);
-    const String site = redirectCount > 0 ? HTTPClient::GetSite(address) : asked;
+    if (m_handle) m_curl->easy_getinfo(m_handle, CURLINFO_REDIRECT_COUNT, &redirectCount);
+    if (redirectCount > 0) {
+        m_curl->easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &address);
+        site = HTTPClient::GetSite(address);
+    }
     // Many servers send their visitors on to themselves, for the sake of encryption.
     return site == String(asked).Replace("http://", "https://") ? asked : site;
 }
@@ -299,7 +307,10 @@ bool HTTPTransfer::BeginBody() {
     uint32_t offset;
     if (!FindOffset(offset)) return Fail("The server gives another part of the file");
     curl_off_t size = -1;
-    m_curl->easy_getinfo(m_handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
+    if (m_handle)
+        m_curl->easy_getinfo(m_handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
+    else
+        size = GetSizeFromHost();
     if (size > curl_off_t(request.m_maxSize) - offset) return Fail("The file is too large");
 
     request.m_receivedSize = offset;
@@ -330,8 +341,9 @@ bool HTTPTransfer::Fail(const char* reason) {
 
 bool HTTPTransfer::IsWorthAnother(CURLcode result) {
     HTTPRequest& request = *m_request;
-    // There is no rest: it had all come, or the file has become shorter.
-    if (request.m_response.status == 416 && request.m_receivedSize > 0) {
+    // There is no rest: it had all come, or the file is another one by now.
+    const bool isOtherPart = request.m_response.status == 206 && !m_hasBegun;
+    if ((request.m_response.status == 416 || isOtherPart) && request.m_receivedSize > 0) {
         request.m_receivedSize = 0;
         return true;
     }
@@ -347,7 +359,7 @@ bool HTTPTransfer::IsWorthAnother(CURLcode result) {
 
 bool HTTPTransfer::Finish(CURLcode result) {
     HTTPRequest& request = *m_request;
-    if (IsWorthAnother(result)) {
+    if (IsSentOn() || IsWorthAnother(result)) {
         Stop();
         return false;
     }
@@ -378,7 +390,10 @@ void HTTPTransfer::Explain(CURLcode result, bool isComplete) {
         request.m_fault = GetFault(result);
     }
     if (!request.m_error.IsEmpty()) return;
-    request.m_error = *m_error ? m_error : m_curl ? m_curl->easy_strerror(result) : "libcurl is missing";
+    if (m_host)
+        request.m_error = "The program's own connection has failed";
+    else
+        request.m_error = *m_error ? m_error : m_curl ? m_curl->easy_strerror(result) : "libcurl is missing";
 }
 
 }  // namespace Corvane::ClientCore

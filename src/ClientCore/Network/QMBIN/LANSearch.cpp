@@ -73,7 +73,10 @@ bool LANSearch::Process(Probe& probe) {
     uint8_t answer[QMBINFrame::kHeadSize];
     const ssize_t size = recv(probe.socket, answer, sizeof(answer), 0);
     QMBINFrame frame;
-    if (size <= 0 || frame.Read({answer, size_t(size)}) != QMBINFrame::kComplete) return false;
+    if (size != sizeof(answer)) return false;
+    // Any frame will do, and one that says more than a pong isn't whole.
+    const QMBINFrame::Result result = frame.Read(answer);
+    if (result != QMBINFrame::kComplete && result != QMBINFrame::kIncomplete) return false;
     const std::lock_guard lock(m_mutex);
     m_hosts.push_back(probe.address);
     return false;

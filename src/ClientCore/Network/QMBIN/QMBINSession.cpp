@@ -142,9 +142,9 @@ CommandBuffer QMBINSession::WriteVoice(const Voice& voice) {
 void QMBINSession::PlayVoice(const QMBINFrame& frame) const {
     const uint32_t size = frame.GetNumber(0), format = frame.GetNumber(sizeof(size));
     constexpr size_t kHeadSize = sizeof(size) + sizeof(format);
-    if (frame.payload.size() == kHeadSize + size_t(size))
+    if (frame.payload.size() >= kHeadSize + size_t(size))
         m_game.PlayVoice(frame.sender,
-                         {frame.payload.subspan(kHeadSize), uint16_t(format), uint8_t(format >> 16)});
+                         {frame.payload.subspan(kHeadSize, size), uint16_t(format), uint8_t(format >> 16)});
 }
 
 }  // namespace Corvane::ClientCore

@@ -67,6 +67,13 @@ String Game::GetInnerPath(const String& uri) const {
     return isOpen ? path : String();
 }
 
+String Game::FindFile(const String& uri) const {
+    const String path = GetInnerPath(uri);
+    if (path.IsEmpty()) return path;
+    const String besidePack = m_packDirectory + path;
+    return FileUtils::FileExists(besidePack) ? besidePack : EngineEnvironment::Get().workPath + path;
+}
+
 bool Game::Run() {
     const EngineServices::CurrentGame current(this);
     if (m_paused) Pause(false);

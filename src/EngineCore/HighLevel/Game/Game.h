@@ -89,6 +89,8 @@ public:
     /// The path of a file that a script names, below the folder of the pack or the player's. Empty when it
     /// leads out of them, or to what isn't for this game. Whoever opens a file for a script asks this first.
     String GetInnerPath(const String& uri) const;
+    /// Where such a file lies on the disk: beside the pack, or else in the player's folder.
+    String FindFile(const String& uri) const;
 
     // Running.
     /// Starts the game, or goes on with a paused one.

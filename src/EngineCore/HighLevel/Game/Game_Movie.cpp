@@ -9,7 +9,7 @@ bool Game::PlayOverlayMovie(const String& name) {
 }
 
 bool Game::PlayOverlayExternalMovie(const String& path) {
-    return PlayOverlayMovie(GetInnerPath(path), true);
+    return PlayOverlayMovie(FindFile(path), true);
 }
 
 bool Game::PlayOverlayMovie(const String& name, bool isFile) {

@@ -46,7 +46,7 @@ bool SetMovie(HUDElement& component, Open open) {
 Ref<GFXMovie> OpenMovieFile(const String& path) {
     KernelMoviePlayer* player = KernelMoviePlayer::GetInstance();
     const Game* game = EngineServices::GetInstance()->GetCurrentGame();
-    return player && game ? player->OpenMovieFile(game->GetInnerPath(path)) : nullptr;
+    return player && game ? player->OpenMovieFile(game->FindFile(path)) : nullptr;
 }
 
 }  // namespace

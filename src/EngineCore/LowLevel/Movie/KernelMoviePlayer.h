@@ -16,9 +16,9 @@ public:
     /// Null when there is none.
     static KernelMoviePlayer* GetInstance() { return s_instance; }
 
-    /// A movie below the work path, or null. Those of the game are resources.
+    /// A movie file, or null. Those of the game are resources.
     virtual Ref<GFXMovie> OpenMovieFile(const String& path) = 0;
-    /// Opens and plays a movie of the game, or a file below the work path; null when it can't.
+    /// Opens and plays a movie of the game, or a file; null when it can't.
     virtual Ref<Resource> PlayOverlayMovie(const String& name, bool isFile) = 0;
     virtual void StopOverlayMovie(Resource* movie) = 0;
     virtual bool HasOverlayMovieEnded(Resource* movie) = 0;

@@ -4,7 +4,6 @@
 #include <bit>
 #include <cmath>
 
-#include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Movie/MOVColors.h"
 #include "EngineCore/LowLevel/Movie/MOVPlayer.h"
@@ -60,8 +59,7 @@ bool MOVMovie::LoadExternal(const String& path) {
                       path.GetText());
         return false;
     }
-    const String fullPath = EngineEnvironment::Get().workPath + path;
-    return Begin(path, [&](File& file) { return file.OpenForLoad(fullPath, true, "", true); });
+    return Begin(path, [&](File& file) { return file.OpenForLoad(path, true, "", true); });
 }
 
 template <typename Open>

@@ -15,7 +15,7 @@ public:
     static Ref<MOVMovie> Create();
 
     bool Load() override;
-    /// A file below the work path.
+    /// A file by its path.
     bool LoadExternal(const String& path);
     /// The file stands as its author made it.
     bool Save() override;

@@ -2,13 +2,17 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <spawn.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -82,8 +86,8 @@ protected:
     std::mutex m_mutex;
     std::vector<WebServer::Request> m_received;
     std::optional<WebServer> m_server;
-    NetworkWorker m_worker;
-    std::optional<HTTPClient> m_client{std::in_place, m_worker};
+    std::optional<NetworkWorker> m_worker{std::in_place};
+    std::optional<HTTPClient> m_client{std::in_place, *m_worker};
 };
 
 TEST_F(HTTPClientTest, TellsWholeAnswersFromOthers) {
@@ -125,7 +129,7 @@ TEST_F(HTTPClientTest, TellsWholeAnswersFromOthers) {
 }
 
 TEST_F(HTTPClientTest, GivesSilentServersUp) {
-    m_client.emplace(m_worker, 1);
+    m_client.emplace(*m_worker, 1);
     Serve([](const WebServer::Request&) { return "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhello"; });
     EXPECT_TRUE(Get(m_server->GetURL("/")).starts_with(kSomeError));
 }
@@ -275,6 +279,8 @@ struct ResumeCase {
     bool givesParts;
     bool changes;
     std::string expected;
+    /// With the rest of a changed file, which nobody should get.
+    const char* fieldsOfWrongPart = nullptr;
 };
 
 class HTTPResumeTest : public HTTPClientTest, public testing::WithParamInterface<ResumeCase> {};
@@ -289,6 +295,8 @@ TEST_P(HTTPResumeTest, GivesTheWholeFile) {
                             request.Has("If-Range: \"1\"");
         if (isPart)
             return WebServer::Answer("206 Partial Content", "56789", "Content-Range: bytes 5-9/10\r\n");
+        if (test.fieldsOfWrongPart && request.Has("Range: bytes=5-"))
+            return WebServer::Answer("206 Partial Content", "fgh", test.fieldsOfWrongPart);
         return WebServer::Answer("200 OK", test.changes ? "abcdefgh" : "0123456789", "ETag: \"2\"\r\n");
     });
     m_folder.Write("file", "old");
@@ -317,12 +325,16 @@ TEST_P(HTTPResumeTest, GivesTheWholeFile) {
     EXPECT_EQ(m_folder.Count(), 1u);
 }
 
-INSTANTIATE_TEST_SUITE_P(, HTTPResumeTest,
-                         testing::Values(ResumeCase{"ServerGivesParts", true, false, "head\"1\":0123456789"},
-                                         ResumeCase{"ServerGivesNoParts", false, false,
-                                                    "head\"2\":0123456789"},
-                                         ResumeCase{"FileHasChanged", true, true, "head\"2\":abcdefgh"}),
-                         [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    , HTTPResumeTest,
+    testing::Values(ResumeCase{"ServerGivesParts", true, false, "head\"1\":0123456789"},
+                    ResumeCase{"ServerGivesNoParts", false, false, "head\"2\":0123456789"},
+                    ResumeCase{"FileHasChanged", true, true, "head\"2\":abcdefgh"},
+                    ResumeCase{"ServerGivesPartsOfAnyVersion", true, true, "head\"2\":abcdefgh",
+                               "Content-Range: bytes 5-7/*\r\nETag: \"2\"\r\n"},
+                    ResumeCase{"ServerTellsOnlyTheSize", true, true, "head\"2\":abcdefgh",
+                               "Content-Range: bytes 5-7/8\r\n"}),
+    [](const auto& test) { return test.param.name; });
 
 TEST_F(HTTPClientTest, GoesOnWhereAConnectionBroke) {
     const auto answer = [](const std::string& head, int size, const char* data) {
@@ -441,6 +453,232 @@ TEST_F(HTTPClientTest, LogsFailuresWithoutSecrets) {
     ASSERT_EQ(lines.size(), 2u);
     EXPECT_EQ(lines[0].second, "http://127.0.0.1:1/path failed");
     for (const auto& line : lines) EXPECT_EQ(line.second.find("secret"), std::string::npos);
+}
+
+/// A server of one file by FTP, for one visitor.
+class FTPServer {
+public:
+    FTPServer(std::string name, std::string content)
+        : m_name(std::move(name)), m_content(std::move(content)), m_thread([this] { Serve(); }) {}
+    ~FTPServer() {
+        m_thread.join();
+        close(m_listener);
+    }
+
+    std::string GetURL(const std::string& path) const {
+        return "ftp://user:secret@127.0.0.1:" + std::to_string(GetPort(m_listener)) + path;
+    }
+
+private:
+    static int Listen() {
+        const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        const sockaddr_in address = {AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+        EXPECT_EQ(bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+        listen(socket, 1);
+        return socket;
+    }
+    static int GetPort(int socket) {
+        sockaddr_in address;
+        socklen_t size = sizeof(address);
+        getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+        return ntohs(address.sin_port);
+    }
+
+    void Serve() {
+        const int visitor = accept(m_listener, nullptr, nullptr);
+        int data = -1;
+        const auto say = [](int socket, const std::string& text) {
+            send(socket, text.data(), text.size(), MSG_NOSIGNAL);
+        };
+        const auto answer = [&](const std::string& line) -> std::string {
+            if (line.starts_with("USER")) return "331 Password";
+            if (line.starts_with("PASS")) return line == "PASS secret" ? "230 Welcome" : "530 No";
+            if (line == "TYPE I") return "200 Fine";
+            if (line == "SIZE " + m_name) return "213 " + std::to_string(m_content.size());
+            if (line == "EPSV") {
+                data = Listen();
+                return "229 Here (|||" + std::to_string(GetPort(data)) + "|)";
+            }
+            if (line != "RETR " + m_name) return "550 No";
+            say(visitor, "150 It comes\r\n");
+            const int receiver = accept(data, nullptr, nullptr);
+            say(receiver, m_content);
+            close(receiver);
+            return "226 Done";
+        };
+        say(visitor, "220 Hello\r\n");
+        std::string lines;
+        for (char byte; recv(visitor, &byte, 1, 0) == 1;) {
+            if (byte != '\n') {
+                lines += byte;
+                continue;
+            }
+            lines.pop_back();
+            say(visitor, answer(std::exchange(lines, "")) + "\r\n");
+        }
+        close(visitor);
+        close(data);
+    }
+
+    const std::string m_name, m_content;
+    const int m_listener = Listen();
+    std::thread m_thread;
+};
+
+TEST_F(HTTPClientTest, LoadsByFTP) {
+    const std::string content(300000, 'x');
+    for (const char* path : {"/pack.qmk", "/missing.qmk"}) {
+        const FTPServer server("pack.qmk", content);
+        const RequestPtr request = HTTPRequest::CreateGetRequest(server.GetURL(path).c_str());
+        const std::string result = Run(request);
+        if (std::string(path) == "/pack.qmk") {
+            EXPECT_EQ(result, content);
+            EXPECT_EQ(request->GetTotalSize(), content.size());
+        } else {
+            EXPECT_TRUE(result.starts_with(kSomeError));
+            EXPECT_EQ(request->GetFault(), MessageTable::kNotOnServer);
+        }
+        // The connection is kept for more files.
+        m_client.reset();
+        m_worker.emplace();
+        m_client.emplace(*m_worker);
+    }
+    // Nothing can be sent that way.
+    EXPECT_TRUE(Run(HTTPRequest::CreateDataPostRequest("ftp://127.0.0.1:1/a")).starts_with(kSomeError));
+}
+
+/// A program's own way to the web, which notes what it is asked.
+class HTTPHostTransportTest : public HTTPClientTest {
+protected:
+    struct Answer {
+        std::string head;
+        std::string body;
+        /// Without it, the program waits for more.
+        bool isWhole = true;
+    };
+
+    HTTPHostTransportTest() {
+        HTTPHostTransport* transport = m_transport.get();
+        transport->get = [this](int channel, const char* url, const char* fields) {
+            return Begin(channel, std::string("GET ") + url + "\n" + fields);
+        };
+        transport->post = [this](int channel, const char* url, const char* data, uint32_t size, bool isFile,
+                                 const char* fields) {
+            return Begin(channel, std::string(isFile ? "FILE " : "POST ") + url + "\n" + fields + "\n" +
+                                      std::string(data, size));
+        };
+        // The head first, then the body in small pieces.
+        transport->progress = [this](int channel, HTTPHostTransport::Progress& progress) {
+            Answer& answer = m_channels.at(channel);
+            if (!answer.head.empty()) {
+                m_piece = std::exchange(answer.head, "");
+                progress.head = m_piece.c_str();
+                return true;
+            }
+            m_piece = answer.body.substr(0, 3);
+            answer.body.erase(0, 3);
+            progress.data = m_piece.data();
+            progress.size = uint32_t(m_piece.size());
+            return !answer.body.empty() || !answer.isWhole;
+        };
+        transport->cancel = [this](int channel) { m_channels.erase(channel); };
+        transport->lineFeedMode = true;
+        m_client->SetHostTransport(m_transport);
+    }
+
+    bool Begin(int channel, const std::string& question) {
+        m_questions.push_back(question);
+        EXPECT_TRUE(m_channels.emplace(channel, m_answer(question)).second) << "the channel is busy";
+        return !question.starts_with("GET http://refused");
+    }
+    bool Asks(const std::string& text) const {
+        return !m_questions.empty() && m_questions.back().find(text) != std::string::npos;
+    }
+
+    const std::shared_ptr<HTTPHostTransport> m_transport = std::make_shared<HTTPHostTransport>();
+    std::function<Answer(const std::string& question)> m_answer;
+    std::map<int, Answer> m_channels;
+    std::vector<std::string> m_questions;
+    std::string m_piece;
+};
+
+TEST_F(HTTPHostTransportTest, TakesThePlaceOfLibcurl) {
+    m_answer = [](const std::string& question) -> Answer {
+        if (question.starts_with("GET http://a.test/old")) {
+            return {
+                "HTTP/1.1 302 Found\r\nLocation: /new?b\r\nSet-Cookie: id=7; path=/\r\n"
+                "Set-Cookie: lang=en\r\n\r\n",
+                "moved"};
+        }
+        if (question.starts_with("GET http://a.test/file"))
+            return {"HTTP/1.1 302 Found\nLocation: file:///etc/hostname\n\n", ""};
+        if (question.starts_with("GET http://a.test/missing"))
+            return {"HTTP/1.1 404 Not Found\r\n\r\n", "page"};
+        if (question.starts_with("GET http://a.test/short"))
+            return {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n", "123"};
+        if (question.starts_with("GET http://a.test/dead")) return {};
+        return {"HTTP/1.1 200 OK\r\n\r\n", "0123456789"};
+    };
+    EXPECT_EQ(Get("http://a.test/old"), "0123456789");
+    EXPECT_TRUE(Asks("GET http://a.test/new?b\n")) << m_questions.back();
+    EXPECT_TRUE(Asks("\nCookie: id=7; lang=en\n"));
+    EXPECT_TRUE(Asks("\nReferer: localhost\n"));
+    EXPECT_EQ(m_questions.back().find('\r'), std::string::npos);
+    // Another site sees none of them.
+    EXPECT_EQ(Get("http://b.test/"), "0123456789");
+    EXPECT_FALSE(Asks("Cookie"));
+
+    const RequestPtr form = HTTPRequest::CreateDataPostRequest("http://a.test/");
+    form->AddPostValue("a", "b c");
+    EXPECT_EQ(Run(form), "0123456789");
+    EXPECT_TRUE(Asks("POST http://a.test/\n") && Asks("\nContent-Length: 5\n") && Asks("\n\na=b+c"))
+        << m_questions.back();
+    Run(HTTPRequest::CreateFilePostRequest("http://a.test/", ToBuffer("--QuillFile"), "a.txt"));
+    EXPECT_TRUE(Asks("FILE ") && Asks("boundary=QuillFile-\n") &&
+                Asks("\r\n\r\n--QuillFile\r\n--QuillFile---\r\n"))
+        << m_questions.back();
+
+    for (const char* url : {"http://a.test/file", "http://a.test/missing", "http://a.test/short",
+                            "http://a.test/dead", "http://refused.test/"})
+        EXPECT_TRUE(Get(url).starts_with(kSomeError)) << url;
+    EXPECT_TRUE(m_channels.empty());
+    m_client->SetHostTransport(nullptr);
+    Serve([](const WebServer::Request&) { return WebServer::Answer("200 OK", "libcurl's"); });
+    EXPECT_EQ(Get(m_server->GetURL("/")), "libcurl's");
+}
+
+TEST_F(HTTPHostTransportTest, StopsAndGoesOn) {
+    m_answer = [](const std::string& question) -> Answer {
+        if (question.find("Range: bytes=4-") != question.npos)
+            return {"HTTP/1.1 206 Partial Content\nContent-Range: bytes 4-9/10\nETag: \"1\"\n\n", "456789"};
+        return {"HTTP/1.1 200 OK\nContent-Length: 10\nETag: \"1\"\n\n", "0123", false};
+    };
+    const RequestPtr first = HTTPRequest::CreateGetRequest("http://a.test/1"),
+                     second = HTTPRequest::CreateGetRequest("http://a.test/2");
+    m_client->Send(first);
+    m_client->Send(second);
+    EXPECT_TRUE(RunUntil([&] { return first->GetReceivedSize() == 4; }));
+    EXPECT_EQ(m_client->GetRequestInProgressCount(), 1u);
+    EXPECT_EQ(m_client->GetRequestInQueueCount(), 1u);
+    first->SetPaused(true);
+    EXPECT_TRUE(RunUntil([&] { return second->GetReceivedSize() == 4; }));
+    EXPECT_EQ(m_channels.size(), 1u);
+    second->Cancel();
+    EXPECT_TRUE(RunUntil([&] { return m_channels.empty(); }));
+    EXPECT_EQ(m_client->GetRequestInProgressCount(), 0u);
+    first->SetPaused(false);
+    EXPECT_TRUE(RunUntil([&] { return first->HasEnded(); }));
+    EXPECT_EQ(ToText(first->GetBody()), "0123456789");
+
+    // What brings nothing more is asked for anew.
+    m_client.emplace(*m_worker, 1);
+    m_client->SetHostTransport(m_transport);
+    EXPECT_EQ(Get("http://a.test/3"), "0123456789");
+    // The program hears when the client ends.
+    m_client->Send(HTTPRequest::CreateGetRequest("http://a.test/4"));
+    EXPECT_TRUE(RunUntil([&] { return !m_channels.empty(); }));
+    m_client.reset();
+    EXPECT_TRUE(m_channels.empty());
 }
 
 TEST_F(HTTPClientTest, GoesThroughTheSystemsProxy) {

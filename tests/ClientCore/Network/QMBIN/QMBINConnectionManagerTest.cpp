@@ -739,6 +739,23 @@ TEST_F(QMBINConnectionManagerTest, IsFoundInTheNetwork) {
         }));
     }
     EXPECT_EQ(hosts.size(), 3u);
+    // Some hosts have more to say than that they are there.
+    const int talker = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+    sockaddr_in address = {AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    socklen_t size = sizeof(address);
+    bind(talker, reinterpret_cast<const sockaddr*>(&address), size);
+    listen(talker, 1);
+    getsockname(talker, reinterpret_cast<sockaddr*>(&address), &size);
+    LANSearch search(m_network->GetWorker(), ntohs(address.sin_port), {INADDR_LOOPBACK});
+    std::optional<Stranger> visitor;
+    EXPECT_TRUE(RunUntil([&] {
+        const int accepted = visitor ? -1 : accept(talker, nullptr, nullptr);
+        if (accepted >= 0)
+            visitor.emplace(accepted).Send(QMBINFrame::kSystem, 0, QMBINFrame::kConnect, Bytes(40));
+        return !search.TakeHosts().empty();
+    }));
+    close(talker);
+
     LANSearch nobody(m_network->GetWorker(), 1, {0x7F000001});
     EXPECT_TRUE(RunUntil([&] { return nobody.IsFinished(); }));
     EXPECT_TRUE(nobody.TakeHosts().empty());

@@ -11,6 +11,7 @@
 #include "tests/Support/AITest.h"
 #include "tests/Support/FakeParts.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane::EngineCore {
 
@@ -79,6 +80,7 @@ TEST_F(GameTest, AnOverlayMovieTakesTheInput) {
     m_game->Run();
     RunFrame();
     s_hasMovieEnded = false;
+    const std::string workPath = EngineEnvironment::Get().workPath.GetText();
     EXPECT_FALSE(m_game->PlayOverlayMovie("missing"));
     EXPECT_TRUE(m_game->PlayOverlayMovie("Intro"));
     EXPECT_TRUE(m_game->PlayOverlayMovie("Intro"));
@@ -88,13 +90,19 @@ TEST_F(GameTest, AnOverlayMovieTakesTheInput) {
     EXPECT_EQ(RunFrame(), "input video stop hud.input onEnterFrame hud sound movie");
     EXPECT_TRUE(m_game->GetOverlayMovieName().IsEmpty());
 
-    // Files come from below the work path, and the host may play them.
+    // Files lie beside the pack or below the work path, and the host may play them.
+    const Testing::TemporaryFolder folder;
+    folder.Write("Beside.ogg", "film");
+    m_game->SetPackPath((folder / "game.qmk").c_str());
+    m_game->SetInstalled(true);
     EXPECT_FALSE(m_game->PlayOverlayExternalMovie("../secret.ogg"));
     EXPECT_TRUE(m_game->PlayOverlayExternalMovie("Intro.ogg"));
-    EXPECT_EQ(TakeNotes(), "file:Intro.ogg");
+    EXPECT_EQ(TakeNotes(), "file:" + workPath + "Intro.ogg");
+    EXPECT_TRUE(m_game->PlayOverlayExternalMovie((folder / "Beside.ogg").c_str()));
+    EXPECT_EQ(TakeNotes(), "stop file:" + folder / "Beside.ogg");
     bool isPlaying = true;
     m_game->GetHostCallbacks().playExternalOverlayMovie = [](const String& path) {
-        return path == "Host.ogg";
+        return path.EndsBy("Host.ogg");
     };
     m_game->GetHostCallbacks().stopOverlayMovie = [] { Note("host.stop"); };
     m_game->GetHostCallbacks().isOverlayMoviePlaying = [&] { return isPlaying; };
@@ -104,7 +112,7 @@ TEST_F(GameTest, AnOverlayMovieTakesTheInput) {
     EXPECT_EQ(RunFrame(), "input video host.stop hud.input onEnterFrame hud sound movie");
     // The engine plays what the host refuses.
     EXPECT_TRUE(m_game->PlayOverlayExternalMovie("Other.ogg"));
-    EXPECT_EQ(TakeNotes(), "file:Other.ogg");
+    EXPECT_EQ(TakeNotes(), "file:" + workPath + "Other.ogg");
 }
 
 TEST_F(GameTest, StopsAndRestartsAtTheNextFrame) {
