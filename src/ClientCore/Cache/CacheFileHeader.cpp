@@ -38,11 +38,6 @@ String Shorten(const String& text) {
     return isPlain && HTTPClient::GetPublicPart(text) == text ? text : Sha1::Compute(text);
 }
 
-String ShortenSite(const String& site) {
-    const String text = Shorten(site);
-    return text == site ? text : "https://" + text;
-}
-
 }  // namespace
 
 CacheFileHeader::CacheFileHeader(const String& newSource, const HTTPResponse& response)
@@ -53,6 +48,11 @@ CacheFileHeader::CacheFileHeader(const String& newSource, const HTTPResponse& re
       eTag(response.GetField("ETag")),
       // Of a compressed body it is another length than the file's.
       contentLength(response.IsCompressed() ? String() : response.GetField("Content-Length")) {}
+
+String CacheFileHeader::ShortenSite(const String& site) {
+    const String text = Shorten(site);
+    return text == site ? text : "https://" + text;
+}
 
 CacheFileHeader::CacheFileHeader(const String& path) {
     uint32_t fileSize;

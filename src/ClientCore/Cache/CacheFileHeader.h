@@ -43,6 +43,8 @@ struct CacheFileHeader {
     /// The source of a file that was asked for by a name and an address, which may be the same. Two of them
     /// never have the same source, and it tells no secrets.
     static EngineCore::String GetSource(const EngineCore::String& name, const EngineCore::String& url);
+    /// As the header has it.
+    static EngineCore::String ShortenSite(const EngineCore::String& site);
     /// Whether the source has that name, whatever the address.
     bool HasName(const EngineCore::String& name) const;
 

@@ -148,7 +148,10 @@ uint32_t CacheManager::GetHeaderSize(const CacheEntry::Content& content) {
 }
 
 String CacheManager::GetCacheFileSite(const String& name) {
-    return CacheFileHeader(GetEntry(name).content.path).site;
+    const String asked = HTTPClient::GetSite(name);
+    const String site = CacheFileHeader(GetEntry(name).content.path).site;
+    // Earlier players didn't note it.
+    return site.IsEmpty() || site == CacheFileHeader::ShortenSite(asked) ? asked : site;
 }
 
 bool CacheManager::Read(const CacheEntry::Content& content, Buffer& data) {

@@ -48,7 +48,7 @@ public:
     EngineCore::String GetCacheFileLocalPath(const EngineCore::String& name) {
         return GetEntry(name).content.path;
     }
-    /// Who has sent it. Empty when that isn't known.
+    /// Who has sent what lies under an address, which may be somebody else.
     EngineCore::String GetCacheFileSite(const EngineCore::String& name);
     /// Where in the local file the pack begins.
     uint32_t GetCacheFileHeaderSize(const EngineCore::String& name) {

@@ -25,8 +25,6 @@ void AddVariable(XMLNode* environment, const char* name, const String& value) {
 void ClientEngine::RestartLoading() {
     m_restartRequested = false;
     ReleaseGame();
-    // It was for an application that never began.
-    m_gameManager.GetEnvironmentXML().Empty();
     m_kernel->SetEmbedded(m_clientType == kEmbedded);
     m_state = kLoadingPackDownloading;
     // Another game has other servers, and doesn't wait for what the last one was still to get.
@@ -98,8 +96,7 @@ MessageTable::Message ClientEngine::FindPack(const String& uri, Pack& pack) cons
     if (progress < 0) return m_cache->GetCacheFileFault(uri);
     if (progress < 1) return MessageTable::kNoMessage;
     // A game is that of whoever has sent it, wherever it was asked for.
-    const String site = m_cache->GetCacheFileSite(uri);
-    if (!site.IsEmpty()) pack.path = site + pack.path.Mid(HTTPClient::GetSite(pack.path).GetLength());
+    pack.path = m_cache->GetCacheFileSite(uri) + pack.path.Mid(HTTPClient::GetSite(pack.path).GetLength());
     return OpenPack(m_cache->GetCacheFileLocalPath(uri), m_cache->GetCacheFileHeaderSize(uri), pack);
 }
 

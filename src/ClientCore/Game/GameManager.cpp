@@ -43,6 +43,8 @@ void GameManager::SetGame(Game* game) {
     }
     m_game = game;
     m_gameKey = 0;
+    // What has come was for the former one.
+    m_environmentXML.Empty();
     if (!game) return;
 
     m_gameKey = game->GetContent().sessionKey;

@@ -81,7 +81,13 @@ public:
     void PlayVoice(uint32_t userID, const Voice& voice) const;
 
     // Environments. Each lies in the folder of its game, and there, once a server keeps it too, in that of
-    // the account that saved it. What was saved without a login is read where an account has none of its own.
+    // the account that saved it.
+
+    /// Where an environment lies. While it isn't there, what was saved without a login is read.
+    struct EnvironmentPath {
+        EngineCore::String own;
+        EngineCore::String former;
+    };
 
     /// Who has logged in, whatever the session's host calls the user. 0 for nobody.
     void SetAccountID(uint32_t id);
@@ -90,30 +96,36 @@ public:
     uint32_t GetAccountID() const;
     /// Of the game that runs. Ends with '/'.
     EngineCore::String GetEnvironmentFolder() const;
-    EngineCore::String GetEnvironmentPath(const EngineCore::String& name, uint32_t accountID) const;
+    EnvironmentPath GetEnvironmentPath(const EngineCore::String& name) const;
 
     // With a pattern, in which '*' stands for any characters, only the variables that it fits.
 
-    /// With a pattern, the variables are kept as they are now and written by `WriteEnvironments`. Never loses
-    /// a file that it can't read: the whole environment moves it aside, single variables don't get there.
+    /// With a pattern, the variables are kept as they are now and written by `WriteEnvironments`. False when
+    /// the disk doesn't take them; the game still finds them, and a server gets them.
     bool SaveEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
                          const char* pattern = nullptr);
     bool LoadEnvironment(EngineCore::GamePlayer* user, const EngineCore::String& name,
                          const char* pattern = nullptr);
-    /// Takes what a server has of an environment into its file, and into the game if that plays it. A new
-    /// file begins with what is known. What is still unsent stays as it is.
-    void TakeFromServer(const EngineCore::String& path, const SavedEnvironment& known,
-                        const SavedEnvironment::Variables& server, const VariableNames& names);
     /// At the end of each frame: a game may save a hundred variables in one, and the disk is slow.
     void WriteEnvironments();
-    /// Keeps environments, too. Null for none.
+
+    // The environment server, which keeps them, too.
+
+    /// Null for none.
     void SetEnvironmentServer(EnvironmentServer* server) { m_environmentServer = server; }
+    /// Reads the file, and writes it again.
+    SavedEnvironment ChangeEnvironment(const EnvironmentPath& path,
+                                       const std::function<void(SavedEnvironment&)>& change);
+    /// What it has goes into the file, and into the game if that plays it. Gives what the file is now.
+    SavedEnvironment TakeFromServer(const EnvironmentPath& path, const SavedEnvironment::Variables& server,
+                                    const VariableNames& names);
+    /// Tells the game that a load or a save has ended. What the server still lacks has failed.
+    void EndTransfer(const EnvironmentPath& path, VariableStatus status);
     /// Takes documents; the next frame applies the player environments in them.
     EngineCore::XMLObject& GetEnvironmentXML() { return m_environmentXML; }
 
 private:
     struct UnwrittenEnvironment {
-        EngineCore::String name;
         /// What was saved of it.
         VariableNames names;
         SavedEnvironment content;
@@ -129,10 +141,8 @@ private:
     void TakeEnvironment(const EngineCore::XMLNode& environment);
     void ReadLastAccount();
     void WriteLastAccount();
-    /// Where the user's is read.
-    EngineCore::String FindEnvironment(const EngineCore::String& name) const;
-    bool ReadEnvironment(const EngineCore::String& name, SavedEnvironment& environment) const;
-    bool WriteEnvironment(const EngineCore::String& path, const UnwrittenEnvironment& environment);
+    bool ReadEnvironment(const EnvironmentPath& path, SavedEnvironment& environment) const;
+    bool WriteEnvironment(const EngineCore::String& name, const UnwrittenEnvironment& unwritten);
 
     EngineCore::Game* m_game = nullptr;
     uint32_t m_gameKey = 0;
@@ -142,8 +152,10 @@ private:
     uint32_t m_lastAccountID = 0;
     EngineCore::IntegerHashTable<EngineCore::Ref<GameUser>> m_users;
     EngineCore::String m_savesRoot;
-    /// By file.
+    /// By name.
     std::map<std::string, UnwrittenEnvironment> m_unwrittenEnvironments;
+    /// By file, those that the disk hasn't taken.
+    std::map<std::string, SavedEnvironment> m_refusedEnvironments;
     EngineCore::XMLObject m_environmentXML;
     EnvironmentServer* m_environmentServer = nullptr;
     std::vector<std::function<void()>> m_requests;

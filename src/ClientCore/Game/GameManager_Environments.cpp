@@ -59,11 +59,10 @@ uint32_t GameManager::GetAccountID() const {
 }
 
 void GameManager::ReadLastAccount() {
-    const String path = GetEnvironmentFolder() + kAccountFile;
-    m_lastAccountID = 0;
     Buffer file;
-    if (FileUtils::FileExists(path) && file.LoadFromFile(path.GetText()) &&
-        file.GetSize() == sizeof(m_lastAccountID))
+    FileUtils::LoadFileBuffer(GetEnvironmentFolder() + kAccountFile, file);
+    m_lastAccountID = 0;
+    if (file.GetSize() == sizeof(m_lastAccountID))
         std::memcpy(&m_lastAccountID, file.GetData(), sizeof(m_lastAccountID));
 }
 
@@ -88,129 +87,142 @@ String GameManager::GetEnvironmentFolder() const {
     return m_savesRoot + GetFileName(GameFiles::GetFolderName(*m_game)) + '/';
 }
 
-String GameManager::GetEnvironmentPath(const String& name, uint32_t accountID) const {
-    const String account = accountID ? String().Format("_%u/", accountID) : String();
-    return GetEnvironmentFolder() + account + GetFileName(name) + ".qms";
+GameManager::EnvironmentPath GameManager::GetEnvironmentPath(const String& name) const {
+    const String folder = GetEnvironmentFolder(), file = GetFileName(name) + ".qms";
+    const uint32_t account = GetAccountID();
+    const String accountFolder = account ? folder + String().Format("_%u/", account) : folder;
+    return {accountFolder + file, folder + file};
 }
 
-String GameManager::FindEnvironment(const String& name) const {
-    const String path = GetEnvironmentPath(name, GetAccountID());
-    return FileUtils::FileExists(path) ? path : GetEnvironmentPath(name, 0);
-}
-
-bool GameManager::ReadEnvironment(const String& name, SavedEnvironment& environment) const {
-    const String path = FindEnvironment(name);
-    const bool isRead = environment.Load(path);
+bool GameManager::ReadEnvironment(const EnvironmentPath& path, SavedEnvironment& environment) const {
+    const auto refused = m_refusedEnvironments.find(path.own.GetText());
+    const bool isRefused = refused != m_refusedEnvironments.end();
+    if (isRefused) environment = refused->second;
+    if (isRefused || environment.Load(path.own)) return true;
+    if (FileUtils::FileExists(path.own) || !environment.Load(path.former)) return false;
     // An account's server counts more than what was played without a login.
-    if (path != GetEnvironmentPath(name, GetAccountID())) environment.isAnswered = false;
-    return isRead;
+    environment.ForgetServer();
+    return true;
+}
+
+SavedEnvironment GameManager::ChangeEnvironment(const EnvironmentPath& path,
+                                                const std::function<void(SavedEnvironment&)>& change) {
+    FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
+    const SavedEnvironment::Lock lock(path.own);
+    SavedEnvironment environment;
+    ReadEnvironment(path, environment);
+    change(environment);
+    if (environment.Save(path.own))
+        m_refusedEnvironments.erase(path.own.GetText());
+    else
+        m_refusedEnvironments[path.own.GetText()] = environment;
+    return environment;
 }
 
 bool GameManager::SaveEnvironment(GamePlayer* user, const String& name, const char* pattern) {
     const VariableNames names = {pattern ? pattern : "*"};
-    const String path = GetEnvironmentPath(name, GetAccountID());
-    UnwrittenEnvironment& environment = m_unwrittenEnvironments[path.GetText()];
-    environment.name = name;
-    environment.names.insert(names.begin(), names.end());
-    environment.content.TakeFromUser(user->GetEnvironment(), names);
-    environment.content.title = user->GetEnvironmentTitle();
-    environment.content.description = user->GetEnvironmentDescription();
+    auto& [savedNames, content] = m_unwrittenEnvironments[name.GetText()];
+    savedNames.insert(names.begin(), names.end());
+    content.TakeFromUser(user->GetEnvironment(), names);
+    content.title = user->GetEnvironmentTitle();
+    content.description = user->GetEnvironmentDescription();
     SetVariableStatus(*user, names, kSaving);
-    return pattern || WriteEnvironment(path, m_unwrittenEnvironments.extract(path.GetText()).mapped());
+    return pattern || WriteEnvironment(name, m_unwrittenEnvironments.extract(name.GetText()).mapped());
 }
 
 void GameManager::WriteEnvironments() {
     if (m_game) WriteLastAccount();
-    for (const auto& [path, environment] : std::exchange(m_unwrittenEnvironments, {}))
-        WriteEnvironment(path.c_str(), environment);
+    for (const auto& [name, environment] : std::exchange(m_unwrittenEnvironments, {}))
+        WriteEnvironment(name.c_str(), environment);
 }
 
-bool GameManager::WriteEnvironment(const String& path, const UnwrittenEnvironment& environment) {
-    const auto& [name, names, content] = environment;
-    const bool isWhole = names.contains("*");
-    FileUtils::CreateDirectory(path.TrimAfterLastSlash());
-    SavedEnvironment saved;
-    bool isSaved = false;
-    {
-        const SavedEnvironment::Lock lock(path);
-        const bool isRead = isWhole ? saved.Load(path) : ReadEnvironment(name, saved);
-        saved.TakeFromUser(content.variables, names);
-        saved.title = content.title;
-        saved.description = content.description;
-        // The other variables stay as they were saved, also where they can't be read.
-        if (isRead || isWhole || !FileUtils::FileExists(FindEnvironment(name)))
-            isSaved = saved.Save(path);
-        else
-            Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
-    }
+bool GameManager::WriteEnvironment(const String& name, const UnwrittenEnvironment& unwritten) {
+    const auto& [names, content] = unwritten;
+    const EnvironmentPath path = GetEnvironmentPath(name);
+    // The other variables stay as they were saved.
+    const SavedEnvironment saved = ChangeEnvironment(path, [&](SavedEnvironment& environment) {
+        environment.TakeFromUser(content.variables, names);
+        environment.title = content.title;
+        environment.description = content.description;
+    });
+    const bool isSaved = !m_refusedEnvironments.contains(path.own.GetText());
     GamePlayer* user = m_game->GetCurrentPlayer();
-    if (user) SetVariableStatus(*user, names, isSaved ? kReady : kNone);
-    if (user && m_environmentServer) m_environmentServer->Save(name, saved);
+    if (!user) return isSaved;
+    SetVariableStatus(*user, names, isSaved ? kReady : kNone);
+    if (!saved.unsent.IsEmpty() && m_environmentServer && m_environmentServer->Save(name))
+        SetVariableStatus(*user, saved.GetUnsentNames(), kSaving);
     return isSaved;
 }
 
 bool GameManager::LoadEnvironment(GamePlayer* user, const String& name, const char* pattern) {
     WriteEnvironments();
-    SavedEnvironment saved;
-    const bool isLoaded = ReadEnvironment(name, saved);
     const VariableNames names = {pattern ? pattern : "*"};
+    SavedEnvironment saved;
+    const bool isLoaded = ReadEnvironment(GetEnvironmentPath(name), saved);
     saved.GiveToUser(*user, names);
     if (isLoaded && !pattern) {
         user->SetEnvironmentTitle(saved.title);
         user->SetEnvironmentDescription(saved.description);
     }
     // What it answers comes later.
-    const bool isRequested = m_environmentServer && m_environmentServer->Load(name, names, saved);
-    return isLoaded || isRequested;
+    if (!m_environmentServer || !m_environmentServer->Load(name, names)) return isLoaded;
+    // Scripts may wait for one that isn't there yet.
+    if (pattern && !String(pattern).Contains("*")) user->AddEnvironmentVariable(pattern);
+    SetVariableStatus(*user, names, kLoading);
+    return true;
 }
 
-void GameManager::TakeFromServer(const String& path, const SavedEnvironment& known,
-                                 const SavedEnvironment::Variables& server, const VariableNames& names) {
-    FileUtils::CreateDirectory(path.TrimAfterLastSlash());
-    SavedEnvironment::Variables changes;
+SavedEnvironment GameManager::TakeFromServer(const EnvironmentPath& path,
+                                             const SavedEnvironment::Variables& server,
+                                             const VariableNames& names) {
     SavedEnvironment former;
-    {
-        const SavedEnvironment::Lock lock(path);
-        SavedEnvironment saved;
-        if (!saved.Load(path)) saved = known;
-        former = saved;
-        changes = saved.TakeFromServer(server, names);
-        if (!changes.IsEmpty() || !former.isAnswered) saved.Save(path);
-    }
+    const SavedEnvironment saved = ChangeEnvironment(path, [&](SavedEnvironment& environment) {
+        former = environment;
+        environment.TakeFromServer(server, names);
+    });
     GamePlayer* user = m_game ? m_game->GetCurrentPlayer() : nullptr;
     // Another one may be played by now.
-    if (!user || GetEnvironmentPath(user->GetEnvironmentName(), GetAccountID()) != path) return;
-    // What was played since the last save is newer.
-    const auto isNewer = [&](const auto& change) {
-        const AIVariable* played = user->GetEnvironment().Get(change.first);
-        return former.isAnswered && played && played->GetStatus() != kLoading &&
-               !AreSame(played, former.variables.Get(change.first));
-    };
-    for (uint32_t i = changes.GetCount(); i-- > 0;) {
-        if (isNewer(changes[i])) changes.RemoveAt(i);
+    if (!user || GetEnvironmentPath(user->GetEnvironmentName()).own != path.own) return saved;
+    // An environment without variables gets one, by which scripts see that it is there.
+    if (server.IsEmpty() && user->GetEnvironment().IsEmpty()) user->AddEnvironmentVariable("__Dummy__");
+    for (uint32_t i = 0; i < server.GetCount(); ++i) {
+        const String& name = server.GetKeyAt(i);
+        const AIVariable* played = user->GetEnvironment().Get(name);
+        const AIVariable* before = former.variables.Get(name);
+        const AIVariable* now = saved.variables.Get(name);
+        // What was played since the last save is newer than what was confirmed.
+        const bool isLoading = played && played->GetStatus() == kLoading;
+        const bool isNewer =
+            before && !former.unsent.Contains(name) && !isLoading && !AreSame(played, before);
+        if (isNewer || AreSame(before, now)) continue;
+        if (now)
+            user->SetEnvironmentVariable(name, *now);
+        else
+            user->RemoveEnvironmentVariable(name);
     }
-    user->SetEnvironmentVariables(changes);
-    for (const auto& [name, value] : changes) {
-        if (value.GetType() == AIVariable::kNil) user->RemoveEnvironmentVariable(name);
-    }
+    return saved;
+}
+
+void GameManager::EndTransfer(const EnvironmentPath& path, VariableStatus status) {
+    const bool isPlayed = m_game && path.own.BeginsBy(GetEnvironmentFolder());
+    GamePlayer* user = isPlayed ? m_game->GetCurrentPlayer() : nullptr;
+    if (!user) return;
+    SavedEnvironment saved;
+    if (status == kSaving) ReadEnvironment(path, saved);
+    SetVariableStatus(*user, saved.GetUnsentNames(), kNone, status);
+    SetVariableStatus(*user, {"*"}, kReady, status);
 }
 
 void GameManager::TakeEnvironment(const XMLNode& environment) {
     GamePlayer* user = GetOwner(environment);
     if (!user) return;
+    MessageBuilder::GamePlayerEnvironmentLoad(environment, *user);
     const String name = MessageBuilder::GetAttribute(environment, {"n", "name"});
     const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
-    const bool isKept = hasServer && !name.IsEmpty() && user == m_game->GetCurrentPlayer();
-    if (!isKept || environment.GetChildCount() == 0)
-        MessageBuilder::GamePlayerEnvironmentLoad(environment, *user);
-    if (!isKept) return;
+    if (!hasServer || name.IsEmpty() || user != m_game->GetCurrentPlayer()) return;
     // It comes with a login, and may be older than what its server still lacks.
-    user->SetEnvironmentName(name);
-    SavedEnvironment saved;
-    ReadEnvironment(name, saved);
-    saved.GiveToUser(*user, {"*"});
-    TakeFromServer(GetEnvironmentPath(name, GetAccountID()), saved,
-                   MessageBuilder::ReadVariables(environment, true), {"*"});
+    TakeFromServer(GetEnvironmentPath(name), MessageBuilder::ReadVariables(environment), {"*"})
+        .GiveToUser(*user, {"*"});
 }
 
 }  // namespace Corvane::ClientCore

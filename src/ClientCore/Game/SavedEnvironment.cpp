@@ -4,8 +4,11 @@
 #include <sys/file.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstdio>
+#include <cstring>
+#include <ranges>
+#include <sstream>
+#include <vector>
 
 #include "ClientCore/Messaging/MessageBuilder.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
@@ -18,17 +21,86 @@ using namespace EngineCore;
 namespace {
 
 constexpr uint32_t kMagic = 'C' | 'V' << 8 | 'E' << 16 | 'N' << 24;
-constexpr uint32_t kVersion = 2;
-/// Once there was such a file beside one of which the server lacked something.
-constexpr const char* kOldMark = ".unsent";
+constexpr uint32_t kVersion = 1;
 /// Deflate makes no data shorter than this fraction.
 constexpr uint64_t kHighestRatio = 1040;
 
+/// The variables that fit.
+std::vector<String> Find(const SavedEnvironment::Variables& variables, const VariableNames& names) {
+    std::vector<String> found;
+    for (const std::string& name : names) {
+        const bool isPattern = name.find('*') != name.npos;
+        if (!isPattern && variables.Contains(name.c_str())) found.emplace_back(name.c_str());
+        for (uint32_t i = 0; isPattern && i < variables.GetCount(); ++i) {
+            const String& variable = variables.GetKeyAt(i);
+            if (name == "*" || variable.Match(name.c_str())) found.push_back(variable);
+        }
+    }
+    return found;
+}
+
+void Set(SavedEnvironment::Variables& variables, const String& name, const AIVariable& value) {
+    variables.AddEmpty(name);
+    AIVariable* variable = variables.Get(name);
+    if (!variable) return;
+    *variable = value;
+    variable->SetStatus(kReady);
+}
+
+/// From the end, as each one moves those behind it.
+void Remove(SavedEnvironment::Variables& variables, const std::vector<String>& names) {
+    for (const String& name : names | std::views::reverse) variables.Remove(name);
+}
+
+void Write(File& file, const SavedEnvironment::Variables& variables) {
+    file << variables.GetCount();
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        file << variables.GetKeyAt(i);
+        variables.GetValueAt(i).Save(file);
+    }
+}
+
+void Read(File& file, SavedEnvironment::Variables& variables) {
+    Array<std::pair<String, AIVariable>> read;
+    uint32_t count;
+    for (file >> count; count > 0 && !file.HasOverrun(); --count) {
+        if (read.AddEmpty() == read.kNone) return;
+        file >> read.GetLast().first;
+        read.GetLast().second.Load(file);
+    }
+    variables.AddAll(read);
+}
+
+/// Earlier players wrote the names of what was unsent into a file beside the environment, each with a zero
+/// behind it, or nothing for all.
+String GetOldMark(const String& path) {
+    return path + ".unsent";
+}
+
+/// What the server had isn't known.
+SavedEnvironment::Variables LoadOldMark(const String& path, const SavedEnvironment::Variables& variables) {
+    SavedEnvironment::Variables unsent;
+    Buffer text;
+    if (!FileUtils::FileExists(GetOldMark(path)) || !FileUtils::LoadFileBuffer(GetOldMark(path), text))
+        return unsent;
+    VariableNames names;
+    std::istringstream stream(std::string(reinterpret_cast<const char*>(text.GetData()), text.GetSize()));
+    for (std::string name; std::getline(stream, name, '\0');) names.insert(name);
+    if (names.empty()) names = {"*"};
+    AIVariable unknown;
+    unknown.SetStringValue("?");
+    for (const String& name : Find(variables, names)) unsent.Add(name, unknown);
+    // Those that are gone.
+    for (const std::string& name : names)
+        if (name.find('*') == name.npos) unsent.Add(name.c_str(), unknown);
+    return unsent;
+}
+
 /// Puts the content in place of the compressed file.
-bool Unpack(File& file, uint32_t& version) {
-    uint32_t magic, size;
+bool Unpack(File& file) {
+    uint32_t magic, version, size;
     file >> magic >> version >> size;
-    if (magic != kMagic || version < 1 || version > kVersion) return false;
+    if (magic != kMagic || version != kVersion) return false;
     Buffer content;
     const bool isPossible = size > 0 && size <= kHighestRatio * file.GetBytesLeft();
     if (!isPossible || !content.SetDataSize(size) || !file.ReadCompressedBuffer(content.GetData(), size))
@@ -50,6 +122,16 @@ String MoveUnreadableFile(const String& path) {
 
 }  // namespace
 
+void SetVariableStatus(GamePlayer& user, const VariableNames& names, VariableStatus status,
+                       std::optional<VariableStatus> former) {
+    for (const String& name : Find(user.GetEnvironment(), names)) {
+        AIVariable& variable = *user.GetEnvironment().Get(name);
+        const bool isEmpty = variable.GetType() == AIVariable::kNil;
+        if (!former || former == variable.GetStatus())
+            variable.SetStatus(status == kReady && isEmpty ? kNone : status);
+    }
+}
+
 bool AreSame(const AIVariable* a, const AIVariable* b) {
     const auto write = [](const AIVariable* variable) {
         String xml;
@@ -57,23 +139,6 @@ bool AreSame(const AIVariable* a, const AIVariable* b) {
         return xml;
     };
     return write(a) == write(b);
-}
-
-bool Fits(const String& name, const VariableNames& names) {
-    const auto fits = [&](const std::string& pattern) {
-        return pattern.find('*') != pattern.npos && name.Match(pattern.c_str());
-    };
-    return names.contains("*") || names.contains(name.GetText()) || std::ranges::any_of(names, fits);
-}
-
-void SetVariableStatus(GamePlayer& user, const VariableNames& names, VariableStatus status) {
-    GamePlayer::Environment& variables = user.GetEnvironment();
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        AIVariable& variable = variables.GetValueAt(i);
-        const bool isEmpty = variable.GetType() == AIVariable::kNil;
-        if (Fits(variables.GetKeyAt(i), names))
-            variable.SetStatus(status == kReady && isEmpty ? kNone : status);
-    }
 }
 
 SavedEnvironment::Lock::Lock(const String& path)
@@ -88,22 +153,23 @@ SavedEnvironment::Lock::~Lock() {
 bool SavedEnvironment::Save(const String& path) const {
     File file;
     file.OpenForSave(path);
-    GamePlayer::Environment all = variables;
-    for (const std::string& name : unsent) all.AddEmpty(name.c_str());
-    file << title << description << isAnswered << all.GetCount();
-    for (uint32_t i = 0; i < all.GetCount(); ++i) {
-        file << all.GetKeyAt(i);
-        all.GetValueAt(i).Save(file);
-        file << uint8_t(unsent.contains(all.GetKeyAt(i).GetText()));
-    }
+    file << title << description;
+    for (const Variables* list : {&variables, &unsent, &sent}) Write(file, *list);
     Buffer content;
     content.Swap(file.GetStream());
     file << kMagic << kVersion << content.GetSize();
     file.WriteCompressedBuffer(content.GetData(), content.GetSize());
 
+    // The disk is slow, and a server seldom has news.
+    Buffer old;
+    const Buffer& packed = file.GetStream();
+    if (old.LoadFromFile(path.GetText()) && old.GetSize() == packed.GetSize() &&
+        std::memcmp(old.GetData(), packed.GetData(), old.GetSize()) == 0)
+        return true;
+
     const String kept = MoveUnreadableFile(path);
     const bool isSaved = file.Close();
-    if (isSaved) FileUtils::DeleteFile(path + kOldMark);
+    if (isSaved) FileUtils::DeleteFile(GetOldMark(path));
     if (kept.IsEmpty()) return isSaved;
     if (isSaved)
         Log::WarningF(Log::kLoadSave, "What was in its place is kept as '%s'", kept.GetText());
@@ -118,82 +184,101 @@ bool SavedEnvironment::Load(const String& path) {
     // The user's file counts, even where a pack has one of the same name.
     file.GetStream().LoadFromFile(path.GetText());
 
-    uint32_t version;
-    if (!Unpack(file, version)) {
+    if (!Unpack(file)) {
         // What is cut off has been told.
         if (!file.HasOverrun())
             Log::WarningF(Log::kLoadSave, "File '%s' is no saved environment", path.GetText());
         return false;
     }
     SavedEnvironment loaded;
-    Variables variables;
-    uint8_t isUnsent = version == 1 && FileUtils::FileExists(path + kOldMark);
     file >> loaded.title >> loaded.description;
-    loaded.isAnswered = true;
-    if (version > 1) file >> loaded.isAnswered;
-    uint32_t count;
-    for (file >> count; count > 0 && !file.HasOverrun(); --count) {
-        if (variables.AddEmpty() == variables.kNone) return false;
-        auto& [name, value] = variables.GetLast();
-        file >> name;
-        value.Load(file);
-        if (version > 1) file >> isUnsent;
-        if (isUnsent) loaded.unsent.insert(name.GetText());
-        if (isUnsent && value.GetType() == AIVariable::kNil) variables.RemoveAt(variables.GetCount() - 1);
+    Read(file, loaded.variables);
+    if (file.GetBytesLeft() > 0) {
+        Read(file, loaded.unsent);
+        Read(file, loaded.sent);
+    } else {
+        loaded.unsent = LoadOldMark(path, loaded.variables);
     }
     if (file.HasOverrun()) return false;
-    loaded.variables.AddAll(variables);
     *this = std::move(loaded);
     return true;
 }
 
 void SavedEnvironment::GiveToUser(GamePlayer& user, const VariableNames& names) const {
-    Variables given;
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        if (Fits(variables.GetKeyAt(i), names)) given.Add({variables.GetKeyAt(i), variables.GetValueAt(i)});
-    }
+    Array<std::pair<String, AIVariable>> given;
+    for (const String& name : Find(variables, names)) given.Add({name, *variables.Get(name)});
     user.SetEnvironmentVariables(given);
 }
 
-void SavedEnvironment::TakeFromUser(const GamePlayer::Environment& user, const VariableNames& names) {
-    Variables taken;
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        const String& name = variables.GetKeyAt(i);
-        if (!Fits(name, names))
-            taken.Add({name, variables.GetValueAt(i)});
-        else if (!user.Contains(name))
-            unsent.insert(name.GetText());
+void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& names) {
+    std::vector<String> gone;
+    for (const Variables* source : {&std::as_const(variables), &user}) {
+        for (const String& name : Find(*source, names)) {
+            const AIVariable* former = variables.Get(name);
+            const AIVariable* value = user.Get(name);
+            // What it was before it was unsent stands there already.
+            if (!former || !value || !AreSame(former, value))
+                unsent.Add(name, former ? *former : AIVariable());
+            if (value)
+                Set(variables, name, *value);
+            else
+                gone.push_back(name);
+        }
     }
-    for (uint32_t i = 0; i < user.GetCount(); ++i) {
-        const String& name = user.GetKeyAt(i);
-        if (!Fits(name, names)) continue;
-        if (!AreSame(variables.Get(name), &user.GetValueAt(i))) unsent.insert(name.GetText());
-        taken.Add({name, user.GetValueAt(i)});
-    }
-    variables.RemoveAll(true);
-    variables.AddAll(taken);
+    Remove(variables, gone);
 }
 
-SavedEnvironment::Variables SavedEnvironment::TakeFromServer(const Variables& server,
-                                                             const VariableNames& names) {
-    const bool isFirst = !std::exchange(isAnswered, true);
-    Variables changes;
-    for (const auto& [name, value] : server) {
-        const bool isTaken = unsent.contains(name.GetText()) ? isFirst : Fits(name, names);
-        if (!isTaken) continue;
-        unsent.erase(name.GetText());
-        if (AreSame(variables.Get(name), &value)) continue;
-        variables.Remove(name);
-        if (value.GetType() != AIVariable::kNil) variables.Add(name, value);
-        changes.Add({name, value});
-    }
-    return changes;
+void SavedEnvironment::ForgetServer() {
+    unsent.RemoveAll(true);
+    sent.RemoveAll(true);
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) unsent.AddEmpty(variables.GetKeyAt(i));
 }
 
-void SavedEnvironment::Confirm(const SavedEnvironment& sent) {
-    for (const std::string& name : sent.unsent) {
-        if (AreSame(variables.Get(name.c_str()), sent.variables.Get(name.c_str()))) unsent.erase(name);
+void SavedEnvironment::NoteSent() {
+    sent.RemoveAll(true);
+    for (uint32_t i = 0; i < unsent.GetCount(); ++i) {
+        const String& name = unsent.GetKeyAt(i);
+        sent.Add(name, variables.Contains(name) ? *variables.Get(name) : AIVariable());
     }
+}
+
+void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNames& names) {
+    std::vector<String> settled, gone;
+    for (const String& name : Find(server, names)) {
+        const AIVariable& told = *server.Get(name);
+        const AIVariable* own = variables.Get(name);
+        const AIVariable* former = unsent.Get(name);
+        const AIVariable* arrived = sent.Get(name);
+        const bool isNews = !AreSame(&told, former) && !(arrived && AreSame(&told, arrived));
+        // Another device has gone on from what was sent, or had the variable before this one.
+        const bool isNewer =
+            isNews && former && (former->GetType() == AIVariable::kNil || (arrived && AreSame(own, arrived)));
+        const bool isConfirmed = AreSame(own, &told);
+        if (former && !isConfirmed && !isNewer) {
+            Set(unsent, name, told);
+            continue;
+        }
+        settled.push_back(name);
+        if (isConfirmed) continue;
+        if (told.GetType() == AIVariable::kNil)
+            gone.push_back(name);
+        else
+            Set(variables, name, told);
+    }
+    Remove(unsent, settled);
+    Remove(sent, settled);
+    Remove(variables, gone);
+    // What is gone on both sides.
+    for (uint32_t i = unsent.GetCount(); i-- > 0;) {
+        const String& name = unsent.GetKeyAt(i);
+        if (!variables.Contains(name) && !server.Contains(name)) unsent.RemoveAt(i);
+    }
+}
+
+VariableNames SavedEnvironment::GetUnsentNames() const {
+    VariableNames names;
+    for (uint32_t i = 0; i < unsent.GetCount(); ++i) names.insert(unsent.GetKeyAt(i).GetText());
+    return names;
 }
 
 }  // namespace Corvane::ClientCore

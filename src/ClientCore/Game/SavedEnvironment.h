@@ -1,8 +1,8 @@
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
-#include <utility>
 
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
 
@@ -13,20 +13,17 @@ enum VariableStatus : uint16_t { kReady, kNone, kLoading, kSaving };
 /// Of variables. In each, '*' stands for any characters.
 using VariableNames = std::set<std::string>;
 
-/// Whether a server can't tell them apart. None is like an empty one.
-bool AreSame(const EngineCore::AIVariable* a, const EngineCore::AIVariable* b);
-bool Fits(const EngineCore::String& name, const VariableNames& names);
-/// None without a value is ready.
-void SetVariableStatus(EngineCore::GamePlayer& user, const VariableNames& names, VariableStatus status);
+/// None without a value is ready. With a former status, only those change that have it.
+void SetVariableStatus(EngineCore::GamePlayer& user, const VariableNames& names, VariableStatus status,
+                       std::optional<VariableStatus> former = {});
 
-/// A user's environment as this device knows it: what was saved here, and what a server has told.
+/// A user's environment as this device knows it, and what of it a server lacks.
 ///
 /// The file: "CVEN", u32 version, u32 size of the content, and the content as a compressed block, which has a
-/// check value of its own. The content: the title, the description, since version 2 a byte that is 1 when it
-/// is answered, and the variables with a u32 count before them, each a name, a value and, since version 2, a
-/// byte that is 1 when it is unsent. One that is gone has no value.
+/// check value of its own. The content: the title, the description, and three lists: the variables, what is
+/// unsent, and what was sent. Each has a u32 count, then names and values. Earlier players know the first.
 struct SavedEnvironment {
-    using Variables = EngineCore::Array<std::pair<EngineCore::String, EngineCore::AIVariable>>;
+    using Variables = EngineCore::GamePlayer::Environment;
 
     /// While it lives, other players on this device leave the folder's environments as they are. One at a
     /// time.
@@ -43,12 +40,12 @@ struct SavedEnvironment {
 
     EngineCore::String title;
     EngineCore::String description;
-    EngineCore::GamePlayer::Environment variables;
-    /// Those that no server has confirmed as they are here, also when they are gone.
-    VariableNames unsent;
-    /// Whether a server has ever told what it has of it. Until then all that it has is newer: on a new
-    /// device, a game saves what it begins with.
-    bool isAnswered = false;
+    Variables variables;
+    /// Those that no server has confirmed as they are here, or as gone. Each has the value that stood there
+    /// when it was asked last, or none.
+    Variables unsent;
+    /// What went out of that. It may have arrived, though nobody has said so.
+    Variables sent;
 
     /// A crash or a full disk leaves the old file as it was. One that can't be read makes room and is kept.
     bool Save(const EngineCore::String& path) const;
@@ -57,12 +54,19 @@ struct SavedEnvironment {
 
     void GiveToUser(EngineCore::GamePlayer& user, const VariableNames& names) const;
     /// The variables of these names become those of the user. What changes is unsent.
-    void TakeFromUser(const EngineCore::GamePlayer::Environment& user, const VariableNames& names);
-    /// Of these names, those that aren't unsent become the server's; with its first answer, all that are, too.
-    /// Gives what changes.
-    Variables TakeFromServer(const Variables& server, const VariableNames& names);
-    /// The server has got all that was unsent. What has changed since still is.
-    void Confirm(const SavedEnvironment& sent);
+    void TakeFromUser(const Variables& user, const VariableNames& names);
+    /// The variables of these names become the server's, in which one without a value is gone. What is unsent
+    /// stays, unless another device has gone on from it or had that variable first: a game on a new device
+    /// saves what it begins with.
+    void TakeFromServer(const Variables& server, const VariableNames& names);
+    /// What is unsent goes out now.
+    void NoteSent();
+    /// For another one, which has heard nothing of it yet.
+    void ForgetServer();
+    VariableNames GetUnsentNames() const;
 };
+
+/// Whether a server can't tell them apart. None is like an empty one.
+bool AreSame(const EngineCore::AIVariable* a, const EngineCore::AIVariable* b);
 
 }  // namespace Corvane::ClientCore

@@ -23,9 +23,8 @@ public:
                                                    const char* pattern, EngineCore::String& xml);
     static void AiVariableValueToXML(const EngineCore::AIVariable& variable, const EngineCore::String& name,
                                      EngineCore::String& xml);
-    /// The variables of a "VE" element. One without a value may say that it is gone.
-    static EngineCore::Array<std::pair<EngineCore::String, EngineCore::AIVariable>> ReadVariables(
-        const EngineCore::XMLNode& node, bool withEmpty);
+    /// The variables of a "VE" element. One without a value is gone.
+    static EngineCore::GamePlayer::Environment ReadVariables(const EngineCore::XMLNode& node);
     /// Applies a "VE" element to the user whom it is for. Without a name it is about the user's current one.
     static void GamePlayerEnvironmentLoad(const EngineCore::XMLNode& node, EngineCore::GamePlayer& user);
     /// Reads a variable element and gives its name. Another element leaves the variable as it is.

@@ -104,17 +104,19 @@ String MessageBuilder::XMLToAiVariableValue(AIVariable* variable, const XMLNode*
     return GetAttribute(*node, {"n", "name"});
 }
 
-Array<std::pair<String, AIVariable>> MessageBuilder::ReadVariables(const XMLNode& node, bool withEmpty) {
-    Array<std::pair<String, AIVariable>> variables;
-    for (uint32_t i = 0; i < node.GetChildCount(); ++i) {
+GamePlayer::Environment MessageBuilder::ReadVariables(const XMLNode& node) {
+    Array<std::pair<String, AIVariable>> read;
+    // Of several with one name, the last counts.
+    for (uint32_t i = node.GetChildCount(); i-- > 0;) {
         const XMLNode& child = *node.GetChild(i);
         AIVariable value;
         String name = XMLToAiVariableValue(&value, &child);
         // Those of unknown types have no value that we could read.
-        const bool isEmpty = withEmpty && GetAttribute(child, {"t", "type"}) == "0";
-        if (isEmpty || value.GetType() != AIVariable::kNil)
-            variables.Add({std::move(name), std::move(value)});
+        const bool isKnown = value.GetType() != AIVariable::kNil || GetAttribute(child, {"t", "type"}) == "0";
+        if (isKnown) read.Add({std::move(name), std::move(value)});
     }
+    GamePlayer::Environment variables;
+    variables.AddAll(read);
     return variables;
 }
 
@@ -124,7 +126,11 @@ void MessageBuilder::GamePlayerEnvironmentLoad(const XMLNode& node, GamePlayer& 
 
     // An environment without variables gets one, by which scripts see that it is there.
     if (node.GetChildCount() == 0) user.SetEnvironmentVariable("__Dummy__", AIVariable());
-    user.SetEnvironmentVariables(ReadVariables(node, false));
+    const GamePlayer::Environment variables = ReadVariables(node);
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+        const AIVariable& value = variables.GetValueAt(i);
+        if (value.GetType() != AIVariable::kNil) user.SetEnvironmentVariable(variables.GetKeyAt(i), value);
+    }
 }
 
 }  // namespace Corvane::ClientCore

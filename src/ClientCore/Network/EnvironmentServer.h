@@ -4,9 +4,8 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <utility>
 
-#include "ClientCore/Game/SavedEnvironment.h"
+#include "ClientCore/Game/GameManager.h"
 #include "ClientCore/Network/HTTP/HTTPRequest.h"
 
 namespace Corvane::ClientCore {
@@ -15,10 +14,11 @@ class NetworkManager;
 
 /// Keeps users' environments on the server that the kernel's `NetworkInfos` names. It gets a "VE" element by
 /// form post, as the field "VE", and is asked for one with the user's account "i" and the environment's name
-/// "n". It answers a save with nothing, a word or a document.
+/// "n".
 ///
-/// It may put what it gets into what it has, or in the place of that. So it gets all, with what other devices
-/// have saved, for which it is asked first.
+/// It may put what it gets into what it has, or in the place of that. So it is asked first, and then gets all
+/// that it had, with what is unsent. In the end it is asked again: only what it tells is confirmed, as
+/// servers say "OK" or an error in the same way.
 class EnvironmentServer {
 public:
     explicit EnvironmentServer(NetworkManager& network) : m_network(network) {}
@@ -28,10 +28,12 @@ public:
     /// Forgets the sessions. What is on its way still arrives.
     void Reset() { m_cookies.clear(); }
 
-    /// Sends what is unsent. The variables' status tells how it goes.
-    void Save(const EngineCore::String& name, const SavedEnvironment& environment);
-    /// Asks for variables of an environment, of which the device has what is known. False without a server.
-    bool Load(const EngineCore::String& name, const VariableNames& names, const SavedEnvironment& known);
+    // False without a server. The game manager hears how it goes.
+
+    /// Sends what is unsent of an environment.
+    bool Save(const EngineCore::String& name);
+    /// Asks for variables of an environment.
+    bool Load(const EngineCore::String& name, const VariableNames& names);
     /// Gives the last saves some time to arrive.
     void Finish();
 
@@ -42,31 +44,31 @@ private:
     /// The environment that a request is about, whatever is played when it ends.
     struct Subject {
         EngineCore::String name;
-        EngineCore::String path;
+        GameManager::EnvironmentPath path;
         uint32_t account = 0;
         EngineCore::String url;
         EngineCore::String cookie;
     };
 
     Subject GetSubject(const EngineCore::String& name) const;
-    /// Who plays its game. Null when that has ended.
-    EngineCore::GamePlayer* GetUser(const Subject& subject) const;
-    void SetStatus(const Subject& subject, const VariableNames& names, VariableStatus status) const;
-    void Begin(const Subject& subject, const SavedEnvironment& environment);
-    /// The names are those that were unsent.
-    void End(const Subject& subject, const VariableNames& names, VariableStatus status);
+    /// Whether its game is played, by the same account.
+    bool IsCurrent(const Subject& subject) const;
+    /// Asks for an environment, and sends it if the server lacks something. When it is sent already, the
+    /// server has what it tells or, if it can't be asked, what it has taken.
+    void Synchronize(const Subject& subject, bool isSent = false, const Answer& taken = {});
+    void Post(const Subject& subject, const SavedEnvironment::Variables& variables);
+    void End(const Subject& subject);
     RequestPtr Ask(const Subject& subject, HTTPRequest::Callback callback);
-    void Post(const Subject& subject, const SavedEnvironment& environment, const VariableNames& names);
     void Send(const Subject& subject, const RequestPtr& request, HTTPRequest::Callback callback);
-    /// Takes a server's answer. False when it is none.
+    /// Takes an answer, and the environment if there is one in it. False when it is none.
     bool Read(const Subject& subject, HTTPRequest& ended, Answer& environment);
 
     NetworkManager& m_network;
     /// By address.
     std::map<std::string, EngineCore::String> m_cookies;
     /// What is being saved, by file, with what is to follow there.
-    std::map<std::string, std::optional<std::pair<Subject, SavedEnvironment>>> m_saves;
-    /// There is one at a time.
+    std::map<std::string, std::optional<Subject>> m_saves;
+    /// There is one load at a time.
     RequestPtr m_load;
     Subject m_loadedSubject;
     VariableNames m_loadedNames;

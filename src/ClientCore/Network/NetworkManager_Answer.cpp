@@ -77,7 +77,7 @@ bool NetworkManager::ProcessXML(const Buffer& answer, std::optional<SavedEnviron
     if (network && isCurrent) AddServers(*network);
     if (users && isCurrent) AddUsers(*users);
     if (environment && variables)
-        *variables = MessageBuilder::ReadVariables(*environment, true);
+        *variables = MessageBuilder::ReadVariables(*environment);
     else if (environment)
         m_gameManager.GetEnvironmentXML().GetDocument().AppendChild("Answer")->AppendChild(*environment);
     return KnowsLocalUser(*root);

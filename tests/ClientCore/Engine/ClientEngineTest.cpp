@@ -352,6 +352,17 @@ TEST_F(OnlineClientTest, ASitesGamesSaveWhereThatSiteSays) {
         EXPECT_TRUE(RunUntil([&] { return m_client->GetState() == ClientEngine::kRunning; }));
         EXPECT_EQ(getURL(), configHost == std::string("localhost") ? "" : "http://saves.test/");
     }
+    // Nor does it get what somebody else's game was still to get.
+    m_client->LoadPack(m_server.GetURL("/First.qmk", "localhost").c_str(), "", "");
+    EXPECT_TRUE(RunUntil([&] { return GetGameName() == "First"; }));
+    m_client->Pause(true);
+    m_client->GetGameManager().GetEnvironmentXML().CreateFromString("<a><VE i=\"0\" n=\"Other\"/></a>");
+    Launch(m_server.GetURL("/Second.qmk"), m_server.GetURL("/config.xml"));
+    EXPECT_TRUE(RunUntil([&] { return m_client->GetState() == ClientEngine::kRunning; }));
+    m_client->Pause(false);
+    m_client->RunOneFrame();
+    EXPECT_EQ(m_client->GetGame()->GetCurrentPlayer()->GetEnvironmentName(), "Configured");
+
     // Among its own games a site may pass it on.
     Launch(m_server.GetURL("/First.qmk"));
     EXPECT_TRUE(RunUntil([&] { return GetGameName() == "First"; }));

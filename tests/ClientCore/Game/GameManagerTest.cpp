@@ -17,6 +17,7 @@
 namespace Corvane::ClientCore {
 
 using namespace EngineCore;
+using namespace std::string_literals;
 
 namespace {
 
@@ -277,15 +278,14 @@ TEST_F(GameManagerTest, WritesSingleVariablesOnceAFrame) {
 TEST_F(GameManagerTest, KeepsEnvironmentsThatItCannotRead) {
     Testing::LogCapture log;
     SetNumber("lives", 3);
+    const char* pattern = nullptr;
     for (const char* kept : {"Saves/Test/One.qms.old", "Saves/Test/One.qms.old2"}) {
         m_folder.Write("Saves/Test/One.qms", kept);
-        m_manager.SaveEnvironment(&GetUser(), "One", "lives");
+        EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One", std::exchange(pattern, "lives")));
         m_manager.WriteEnvironments();
-        EXPECT_EQ(GetUser().GetEnvironment().Get("lives")->GetStatus(), kNone);
-        EXPECT_EQ(m_folder.Read("Saves/Test/One.qms"), kept);
-        EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
         EXPECT_EQ(m_folder.Read(kept), kept);
         EXPECT_TRUE(m_manager.LoadEnvironment(&GetUser(), "One"));
+        EXPECT_EQ(GetNumbers(), "lives=3 ");
     }
 }
 
@@ -293,6 +293,7 @@ TEST_F(GameManagerTest, WhatCannotBeWrittenLeavesTheOldFile) {
     SetNumber("lives", 3);
     ASSERT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
     const std::string whole = m_folder.Read("Saves/Test/One.qms");
+    SetNumber("lives", 4);
     // A full disk, and too many open files.
     for (const auto resource : {RLIMIT_FSIZE, RLIMIT_NOFILE}) {
         for (const std::string& old : {whole, std::string("damaged")}) {
@@ -332,12 +333,18 @@ TEST_F(GameManagerTest, ReadsWhatEarlierPlayersHaveSaved) {
     EXPECT_EQ(GetNumbers(), "lives=3 ");
 
     SavedEnvironment saved;
-    EXPECT_TRUE(saved.Load(path) && saved.unsent.empty());
-    m_folder.Write("Saves/Test/One.qms.unsent", "*");
-    EXPECT_TRUE(saved.Load(path));
-    EXPECT_EQ(saved.unsent, VariableNames{"lives"});
+    EXPECT_TRUE(saved.Load(path) && saved.unsent.IsEmpty());
+    const struct {
+        std::string mark;
+        VariableNames unsent;
+    } marks[] = {{"", {"lives"}}, {"sc*\0li*"s, {"lives"}}, {"sc*", {}}, {"score\0"s, {"score"}}};
+    for (const auto& [mark, unsent] : marks) {
+        m_folder.Write("Saves/Test/One.qms.unsent", mark);
+        EXPECT_TRUE(saved.Load(path));
+        EXPECT_EQ(saved.GetUnsentNames(), unsent) << mark;
+    }
     EXPECT_TRUE(saved.Save(path) && saved.Load(path));
-    EXPECT_EQ(saved.unsent, VariableNames{"lives"});
+    EXPECT_EQ(saved.GetUnsentNames(), VariableNames{"score"});
     EXPECT_FALSE(std::filesystem::exists(m_folder / "Saves/Test/One.qms.unsent"));
 }
 

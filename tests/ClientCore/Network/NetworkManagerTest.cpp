@@ -514,7 +514,8 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
     // Pages that come in place of an answer.
     for (const char* text :
          {"<!DOCTYPE html><html><body>Please pay</body></html>", "<HTML><br>Please pay</HTML>",
-          "<script>location='http://hotel.test/'</script>", "<a><U><L idu=\"INVALID\"/></U></a>"}) {
+          "<script>location='http://hotel.test/'</script>", "<a><U><L idu=\"INVALID\"/></U></a>",
+          "Sorry, the database is busy.", "{\"error\":\"busy\"}"}) {
         {
             const std::lock_guard lock(mutex);
             page = text;
@@ -552,19 +553,29 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
     EXPECT_EQ(load(), 8);
     ASSERT_TRUE(login("13"));
     EXPECT_EQ(load(), 6);
+    // What the disk refuses the server has all the same. The first save hears what another device has.
+    std::filesystem::remove_all(m_folder / "Saves");
+    m_folder.Write("Saves/Test/_13/One.qms/x", "");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_FALSE(save(7));
+        EXPECT_TRUE(hasStatus(kReady));
+    }
+    std::filesystem::remove_all(m_folder / "Saves");
+    EXPECT_EQ(load(), 7);
 
     // The next game has other servers, whatever these still answer.
     {
         const std::lock_guard lock(mutex);
         page = "<a><N><ES u=\"http://games.test/\"/></N><U><L idu=\"12\"/></U></a>";
     }
-    EXPECT_TRUE(save(7));
+    EXPECT_TRUE(save(8));
     Kernel::GetInstance()->NetworkDisconnect();
     m_game->SetPackPath("https://games.test/a.qmk");
     m_game->SetInstalled(false);
     const auto isSent = [&] {
         SavedEnvironment environment;
-        return environment.Load((m_folder / "Saves/Test/_13/One.qms").c_str()) && environment.unsent.empty();
+        return environment.Load((m_folder / "Saves/Test/_13/One.qms").c_str()) &&
+               environment.unsent.IsEmpty();
     };
     EXPECT_FALSE(isSent());
     EXPECT_TRUE(RunUntil(isSent));

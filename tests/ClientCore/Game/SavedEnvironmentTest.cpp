@@ -1,0 +1,55 @@
+#include "ClientCore/Game/SavedEnvironment.h"
+
+#include <gtest/gtest.h>
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
+    const struct {
+        /// 's' saves a digit, 't' is told one by the server, 0 being none, and 'o' sends what is unsent.
+        const char* steps;
+        int value;
+        bool isUnsent;
+    } cases[] = {
+        {"s1", 1, true},
+        {"t1 t2", 2, false},
+        {"t1 s2 t1", 2, true},
+        // Both have changed it: the later one wins.
+        {"t1 s2 t3", 2, true},
+        // What a game on a new device begins with is nothing new.
+        {"s1 t5", 5, false},
+        {"t1 s2 o t2", 2, false},
+        {"t1 s2 o t1", 2, true},
+        // It has arrived, and another device has gone on from there.
+        {"t1 s2 o t3", 3, false},
+        {"t1 s2 o s4 t2", 4, true},
+        {"s1 o s2 t1", 2, true},
+        {"s1 o t1 s2 t3", 2, true},
+        {"t1 s0 t1", 0, true},
+        {"t1 s0 o t0", 0, false},
+        {"t1 t0", 0, false},
+    };
+    for (const auto& [steps, value, isUnsent] : cases) {
+        SavedEnvironment environment;
+        for (const char* step = steps; *step; ++step) {
+            if (*step == 'o') environment.NoteSent();
+            if (*step != 's' && *step != 't') continue;
+            const bool isSaved = *step++ == 's';
+            AIVariable variable;
+            if (*step != '0') variable.SetNumberValue(float(*step - '0'));
+            SavedEnvironment::Variables variables;
+            if (*step != '0' || !isSaved) variables.Add("score", variable);
+            if (isSaved)
+                environment.TakeFromUser(variables, {"*"});
+            else
+                environment.TakeFromServer(variables, {"score"});
+        }
+        const AIVariable* score = environment.variables.Get("score");
+        EXPECT_EQ(score ? int(score->GetNumberValue()) : 0, value) << steps;
+        EXPECT_EQ(environment.GetUnsentNames().contains("score"), isUnsent) << steps;
+    }
+}
+
+}  // namespace Corvane::ClientCore
