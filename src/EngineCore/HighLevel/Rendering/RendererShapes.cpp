@@ -388,11 +388,17 @@ void RendererShapes::DrawAlone(const Shape& shape, const RendererBatch::Piece& p
     m_device.SetIndexSource(piece.indices);
     m_device.SetColorSource(piece.colors);
     m_device.SetTangentSource(shape.subset->GetTangentVB());
+    m_device.SetLightMapSource(GetLightMapSource(shape));
     if (const GFXSkin* skin = shape.instance->UpdateSkin(shape.index)) {
         m_device.SetVertexSource(skin->GetVertices());
         m_device.SetTangentSource(skin->GetTangents());
+    } else if (GFXVertexBuffer* all = m_device.GetCapabilities().interleavedVertices
+                                          ? shape.instance->GetRuntimeInterleavedVB(shape.index)
+                                          : nullptr) {
+        m_device.SetVertexSource(all);
+        if (piece.colors) m_device.SetColorSource(all);
+        if (all->Has(GFXVertexBuffer::kTexCoord2)) m_device.SetLightMapSource(all);
     }
-    m_device.SetLightMapSource(GetLightMapSource(shape));
     // Land without a light map of its own has a part of a larger one.
     const GFXMaterialOverrides::Mapping whole;
     const bool isLand = !shape.object && settings.overrides;

@@ -25,6 +25,12 @@ Ref<GFXFont> GFXFont::Create(FontType type) {
     return TakeNew(new GFXFont(type), "font");
 }
 
+void GFXFont::SetType(FontType type) {
+    m_fontType = type;
+    m_face.reset();
+    if (type == kDynamic && !m_file.IsEmpty()) OpenFace();
+}
+
 void GFXFont::StaticFontSetGlyphWidth(uint8_t slot, float width) {
     m_glyphWidths[slot] = uint8_t(Math::Saturate(width) * 255);
 }
@@ -32,11 +38,15 @@ void GFXFont::StaticFontSetGlyphWidth(uint8_t slot, float width) {
 bool GFXFont::DynamicFontImportData(const String& path) {
     Buffer file;
     if (!file.LoadFromFile(path.GetText())) return false;
-    m_fontType = kDynamic;
-    m_face.reset();
     m_file.Swap(file);
-    OpenFace();
+    SetType(kDynamic);
     return true;
+}
+
+void GFXFont::DynamicFontSetPreferredTextureSize(uint16_t size) {
+    constexpr uint64_t kLargest = 0x8000;
+    m_textureSize = uint16_t(std::min(Math::GetNearestPowerOfTwo(size), kLargest));
+    if (m_face) OpenFace();
 }
 
 void GFXFont::OpenFace() {

@@ -48,6 +48,7 @@ public:
     static Ref<GFXFont> Create(FontType type = kStatic);
 
     FontType GetFontType() const { return m_fontType; }
+    void SetType(FontType type);
     /// False while its texture is loading, and for good when texture or font file are missing.
     bool IsDrawable() const {
         return m_face || (m_texture && m_texture->GetDeviceTexture() && m_fontType != kDynamic);
@@ -91,9 +92,13 @@ public:
     GFXTexture* StaticFontGetTexture() const { return m_texture; }
     void StaticFontSetTexture(GFXTexture* texture) { m_texture = texture; }
     void StaticFontSetCodePage(CodePage codePage);
+    /// In Unicode; 0 for a slot without a character.
+    uint32_t StaticFontGetCharCodeFromGlyphIndex(uint8_t slot) const { return m_charCodes[slot]; }
     void StaticFontSetGlyphWidth(uint8_t slot, float width);
     /// Becomes a dynamic font with the content of a font file. False when there is none.
     bool DynamicFontImportData(const String& path);
+    /// Of a texture with 16 by 16 glyphs, by whose widths lines are broken. Becomes the nearest power of two.
+    void DynamicFontSetPreferredTextureSize(uint16_t size);
 
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override;
     bool Load() override;
@@ -118,6 +123,8 @@ private:
     Ref<GFXTexture> m_texture;
     uint8_t m_glyphWidths[256];
     CodePage m_codePage = kANSI;
+    /// By slot.
+    uint32_t m_charCodes[256];
     /// The places of characters beyond 255.
     IntegerHashTable<uint8_t> m_slots;
 

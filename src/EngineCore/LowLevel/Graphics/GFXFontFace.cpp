@@ -64,28 +64,23 @@ void GFXFontFace::Measure(Metrics& metrics, uint32_t code) {
     metrics.isKnown = true;
     // Control characters take no room.
     if (code < ' ') return;
+    metrics.advance = 0.5f;
+    metrics.width = 127 / 255.f;
     metrics.index = FT_Get_Char_Index(m_face, code);
     if (metrics.index == 0) metrics.index = FT_Get_Char_Index(m_face, ' ');
-    if (metrics.index != 0 && FT_Load_Glyph(m_face, metrics.index, FT_LOAD_NO_SCALE) == 0) {
+    if (metrics.index == 0) return;
+    if (FT_Load_Glyph(m_face, metrics.index, FT_LOAD_NO_SCALE) == 0)
         metrics.advance = float(m_face->glyph->advance.x) / m_face->units_per_EM - kUsualSpacing;
-    } else {
-        metrics.advance = 0.5f;
-    }
-    metrics.width = MeasurePicture(metrics.index);
-}
 
-/// Authors have fitted their boxes to textures with 16 by 16 glyphs, whose widths are those of the pictures,
-/// in steps of 1/255.
-float GFXFontFace::MeasurePicture(uint32_t index) {
-    constexpr float kSpace = 127 / 255.f;
+    // Authors have fitted their boxes to textures with 16 by 16 glyphs, whose widths are those of the
+    // pictures, in steps of 1/255.
     if (FT_Set_Pixel_Sizes(m_face, m_measuredHeight, m_measuredHeight) != 0 ||
-        FT_Load_Glyph(m_face, index, FT_LOAD_NO_BITMAP) != 0) {
-        return kSpace;
-    }
+        FT_Load_Glyph(m_face, metrics.index, FT_LOAD_NO_BITMAP) != 0)
+        return;
     FT_BBox box;
     FT_Outline_Get_CBox(&m_face->glyph->outline, &box);
     const FT_Pos pixels = ((box.xMax + 63) >> 6) - (box.xMin >> 6);
-    return pixels > 0 ? float(std::min<FT_Pos>(pixels * 255 / m_measuredHeight, 255)) / 255 : kSpace;
+    if (pixels > 0) metrics.width = float(std::min<FT_Pos>(pixels * 255 / m_measuredHeight, 255)) / 255;
 }
 
 const GFXGlyphPicture& GFXFontFace::GetPicture(uint16_t glyph, uint32_t height, uint32_t place) {

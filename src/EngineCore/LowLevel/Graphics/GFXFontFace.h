@@ -74,7 +74,6 @@ private:
         return metrics;
     }
     void Measure(Metrics& metrics, uint32_t code);
-    float MeasurePicture(uint32_t index);
     GFXGlyphPicture Draw(uint32_t index, uint32_t height, uint32_t place);
     /// Finds room in the last texture, or in a new one.
     bool Allocate(uint32_t width, uint32_t height, uint32_t& x, uint32_t& y);

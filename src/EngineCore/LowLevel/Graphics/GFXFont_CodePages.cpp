@@ -99,21 +99,26 @@ bool JoinsPrevious(const uint16_t* glyphs, uint32_t place) {
 void GFXFont::StaticFontSetCodePage(CodePage codePage) {
     m_codePage = codePage;
     m_slots.RemoveAll(false);
+    std::fill_n(m_charCodes, std::size(m_charCodes), 0);
     const char* name = GetCodePageName(codePage);
     const iconv_t converter = name ? iconv_open("UTF-32LE", name) : iconv_t(-1);
     if (converter == iconv_t(-1)) return;
-    for (uint32_t slot = 0x80; slot < 0x100; ++slot) {
+    for (uint32_t slot = 0; slot < 0x100; ++slot) {
+        // Only the first code page has glyphs for control characters.
+        if (codePage != kANSI && (slot < ' ' || (slot >= 0x7F && slot < 0xA0))) continue;
         char byte = char(slot), *source = &byte;
-        uint32_t code = 0;
-        char* target = reinterpret_cast<char*>(&code);
-        size_t sourceSize = 1, targetSize = sizeof code;
+        char* target = reinterpret_cast<char*>(&m_charCodes[slot]);
+        size_t sourceSize = 1, targetSize = sizeof m_charCodes[slot];
         // A free place gives no code.
         iconv(converter, &source, &sourceSize, &target, &targetSize);
-        if (code > 0xFF) m_slots.Add(code, uint8_t(slot));
     }
     iconv_close(converter);
-    if (codePage != kISO8859_6) return;
-    for (const ArabicForm& form : kArabicForms) m_slots.Add(form.code, form.slot);
+    if (codePage == kISO8859_6) {
+        for (const ArabicForm& form : kArabicForms) m_charCodes[form.slot] = form.code;
+    }
+    for (uint32_t slot = 0; slot < 0x100; ++slot) {
+        if (m_charCodes[slot] > 0xFF) m_slots.Add(m_charCodes[slot], uint8_t(slot));
+    }
 }
 
 bool GFXFont::JoinLamAlef(Array<uint16_t>& glyphs, uint16_t glyph) {

@@ -1,5 +1,6 @@
 #include "EngineCore/LowLevel/Graphics/GFXMeshGenerator.h"
 
+#include "EngineCore/LowLevel/Core/ProgressData.h"
 #include "EngineCore/LowLevel/Core/Vector2.h"
 #include "EngineCore/LowLevel/Graphics/GFXMesh.h"
 
@@ -284,8 +285,9 @@ bool GFXMeshGenerator::GeneratePerspectiveCorrectionPlane(GFXMesh* mesh) {
 }
 
 bool GFXMeshGenerator::GenerateHeightMap(GFXMesh* mesh, const Vector3& scale, uint32_t width, uint32_t depth,
-                                         const uint8_t* heights, uint32_t tileSize) {
+                                         const uint8_t* heights, uint32_t tileSize, ProgressData* progress) {
     if (!mesh || !heights || width == 0 || depth == 0 || tileSize == 0) return false;
+    if (progress) progress->ResetProgress(width * depth);
     const auto getHeight = [&](uint32_t x, uint32_t z) -> float {
         return heights[size_t(std::min(z, depth - 1)) * width + std::min(x, width - 1)];
     };
@@ -303,11 +305,14 @@ bool GFXMeshGenerator::GenerateHeightMap(GFXMesh* mesh, const Vector3& scale, ui
             };
             Shape shape;
             for (uint32_t x = tileX; x < width && x - tileX < tileSize; ++x) {
-                for (uint32_t z = tileZ; z < depth && z - tileZ < tileSize; ++z)
+                for (uint32_t z = tileZ; z < depth && z - tileZ < tileSize; ++z) {
                     shape.AddQuad(getVertex(x, z), getVertex(x, z + 1), getVertex(x + 1, z + 1),
                                   getVertex(x + 1, z));
+                    if (progress) progress->SetProgressStep(progress->GetProgressStep() + 1);
+                }
             }
-            if (!shape.MakeSolidSubset(mesh->CreateSubset(), Math::kPi)) return false;
+            const bool isStopped = progress && progress->IsProgressStopped();
+            if (isStopped || !shape.MakeSolidSubset(mesh->CreateSubset(), Math::kPi)) return false;
         }
     }
     mesh->ComputeBoundingVolumes();

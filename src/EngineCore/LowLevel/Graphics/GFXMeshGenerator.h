@@ -8,6 +8,7 @@ namespace Corvane::EngineCore {
 
 class GFXMesh;
 class GFXMeshSubset;
+class ProgressData;
 
 /// Fills subsets with simple shapes, whose vertices have normals and texture coordinates. False without
 /// memory.
@@ -49,9 +50,11 @@ public:
     /// Appends a square from -8 to 8 in the x-y plane, whose cells are widest in its middle.
     static bool GeneratePerspectiveCorrectionPlane(GFXMesh* mesh);
     /// Appends a landscape around the origin, from rows of heights along x: a cell for each, with a subset
-    /// for every `tileSize` cells in both directions, which has the whole texture.
+    /// for every `tileSize` cells in both directions, which has the whole texture. `progress` counts the
+    /// cells, and may be stopped.
     static bool GenerateHeightMap(GFXMesh* mesh, const Vector3& scale, uint32_t width, uint32_t depth,
-                                  const uint8_t* heights, uint32_t tileSize);
+                                  const uint8_t* heights, uint32_t tileSize,
+                                  ProgressData* progress = nullptr);
 };
 
 }  // namespace Corvane::EngineCore

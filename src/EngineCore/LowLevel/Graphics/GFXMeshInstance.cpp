@@ -57,6 +57,7 @@ GFXMeshInstance::~GFXMeshInstance() = default;
 void GFXMeshInstance::SetMesh(GFXMesh* mesh) {
     if (mesh == m_mesh) return;
     m_mesh = mesh;
+    m_interleavedVBs.RemoveAll(true);
     m_dynamicIBs.RemoveAll(true);
     m_skins.RemoveAll(true);
     GFXSkeleton* const skeleton = mesh ? mesh->GetSkeleton() : nullptr;
@@ -77,6 +78,11 @@ const GFXSkin* GFXMeshInstance::UpdateSkin(uint32_t subset) {
     // All at once, so that they stay where they are.
     if (!Edit(m_skins, m_mesh->GetSubsetCount() - 1)) return nullptr;
     GFXSkin& skin = m_skins[subset];
+    VB* const vertices = meshSubset->GetVB();
+    VB* const tangents = meshSubset->GetTangentVB();
+    const uint32_t pose = m_skinningData->GetRevision();
+    if (skin.IsUpToDate(vertices, tangents, pose)) return &skin;
+
     // The vertices know 256 joints.
     const Matrix44* matrices[256];
     uint32_t count = 0;
@@ -85,9 +91,7 @@ const GFXSkin* GFXMeshInstance::UpdateSkin(uint32_t subset) {
         if (count < std::size(matrices))
             matrices[count++] = isThere ? &m_skinningData->GetJoints()[joint.index].skinMatrix : nullptr;
     }
-    const bool isBent = skin.Update(meshSubset->GetVB(), meshSubset->GetTangentVB(), {matrices, count},
-                                    uint32_t(m_skinningData->GetRevision()));
-    return isBent ? &skin : nullptr;
+    return skin.Update(vertices, tangents, {matrices, count}, pose) ? &skin : nullptr;
 }
 
 bool GFXMeshInstance::SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits) {
@@ -112,6 +116,25 @@ void GFXMeshInstance::SetColorVB(uint32_t subset, GFXVertexBuffer* vb) {
 
 void GFXMeshInstance::SetLightMapVB(uint32_t subset, GFXVertexBuffer* vb) {
     if (!vb || vb->GetFormat() == VB::kT) Set(m_lightMapVBs, subset, vb);
+}
+
+GFXVertexBuffer* GFXMeshInstance::GetRuntimeInterleavedVB(uint32_t subset) {
+    const GFXMeshSubset* const meshSubset = m_mesh ? m_mesh->GetSubset(subset) : nullptr;
+    if (!meshSubset) return nullptr;
+    VB* const sources[] = {meshSubset->GetVB(), GetColorVB(subset),
+                           m_lightMapTexture ? GetLightMapVB(subset) : nullptr};
+    if (!sources[0] || !(sources[1] || sources[2])) return nullptr;
+    InterleavedVB* const interleaved = Edit(m_interleavedVBs, subset);
+    if (!interleaved) return nullptr;
+
+    uint32_t revision = 0;
+    for (const VB* source : sources) revision += source ? source->GetRevision() : 0;
+    if (revision != interleaved->revision || !std::equal(sources, sources + 3, interleaved->sources)) {
+        *interleaved = {sources[0]->CreateInterleaved(sources[1], sources[2]),
+                        {sources[0], sources[1], sources[2]},
+                        revision};
+    }
+    return interleaved->vb;
 }
 
 bool GFXMeshInstance::CreateRuntimeDynamicIB(uint32_t subset) {

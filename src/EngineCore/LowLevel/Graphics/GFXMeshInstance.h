@@ -78,6 +78,10 @@ public:
     void ClearLightMapVBs() { m_lightMapVBs.RemoveAll(true); }
     GFXTexture* GetLightMapTexture() const { return m_lightMapTexture; }
     void SetLightMapTexture(GFXTexture* texture) { m_lightMapTexture = texture; }
+    /// A subset's vertices together with this object's colours and places on the light map, for devices that
+    /// would rather read one buffer than three. Null when it has neither, and when there can be no such
+    /// buffer.
+    GFXVertexBuffer* GetRuntimeInterleavedVB(uint32_t subset);
 
     /// From now on, only the triangles of a subset are drawn that the camera may see. False for a mesh that
     /// bends, and for a subset that can't have a culling tree.
@@ -111,6 +115,15 @@ public:
 
 private:
     using VBs = Array<Ref<GFXVertexBuffer>>;
+
+    struct InterleavedVB {
+        /// Null when it can't be made.
+        Ref<GFXVertexBuffer> vb;
+        /// What it was made of: vertices, colours and light map places.
+        Ref<GFXVertexBuffer> sources[3];
+        /// The sum of the sources' own.
+        uint32_t revision = 0;
+    };
 
     /// More can't come from a sensible caller.
     static constexpr uint32_t kMaxSubsetCount = 0x10000;
@@ -157,6 +170,7 @@ private:
     VBs m_colorVBs;
     VBs m_lightMapVBs;
     Ref<GFXTexture> m_lightMapTexture;
+    Array<InterleavedVB> m_interleavedVBs;
     Array<Ref<GFXIndexBuffer>> m_dynamicIBs;
 };
 

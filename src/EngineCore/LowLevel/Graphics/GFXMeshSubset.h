@@ -92,6 +92,8 @@ public:
     bool ComputeNormals();
     /// Each vertex gets the mean normal of the triangles that meet where it lies.
     bool ComputeAverageNormals();
+    /// The same without changing the vertices.
+    bool ComputeAverageNormals(Array<Vector3>& normals) const;
     /// Each vertex gets the mean of the normals that there are where it lies.
     bool AverageNormals();
     /// The same, but edges that are sharper than an angle in radians stay sharp.
@@ -100,6 +102,8 @@ public:
     /// `scale` is how often it does so in one unit.
     bool ComputeTexCoordsCubic(float scale);
     bool BuildTangentSpace();
+    /// The tangent of one triangle; zero where the texture has no width.
+    static Vector3 CalculateTangentSpaceVector(const Vector3 (&positions)[3], const Vector2 (&texCoords)[3]);
     void RemoveTangentSpace() { m_tangentVB = nullptr; }
 
     /// The triangles in a tree, which is made on first use and when the buffers have changed. Null when there
@@ -117,6 +121,7 @@ private:
     bool LoadLODs(File& file);
     bool LoadJoints(File& file, uint8_t version);
     bool HasDamagedIndices(const GFXIndexBuffer* ib) const;
+    bool IsEmpty() const { return !m_vb || m_vb->GetCount() == 0; }
     bool HasNormals() const { return m_vb && m_vb->Has(GFXVertexBuffer::kNormal); }
 
     Ref<GFXVertexBuffer> m_vb;

@@ -77,11 +77,19 @@ public:
     }
 
     const Array<uint32_t>& GetCorners() const { return m_corners; }
-    /// Of vertices that could still go.
-    uint32_t CountMoves() {
+    /// Those that could still go.
+    uint32_t CountEdges() {
         if (!m_cornersAt.Build(m_corners, m_vertices->GetCount())) return 0;
-        FindMoves();
-        return m_moves.GetCount();
+        const auto canGo = [this](uint32_t vertex, uint32_t target) {
+            return !m_isOnBorder[vertex] && CanMove(vertex, target);
+        };
+        uint32_t count = 0;
+        // Two triangles have each edge, in opposite directions.
+        for (uint32_t corner = 0; corner < m_corners.GetCount(); ++corner) {
+            const uint32_t a = m_corners[corner], b = GetNext(corner);
+            count += canGo(a, b) && (a < b || !canGo(b, a));
+        }
+        return count;
     }
 
 private:
@@ -242,7 +250,7 @@ uint32_t GFXMeshSubset::GenerateLOD(float threshold, float ratio) {
     AddLOD(ib, threshold);
     Log::MessageF(Log::kGeneral, "%d faces removed ( %d%% left )", oldCount - count,
                   int(100.f * float(count) / float(oldCount)));
-    return simplifier.CountMoves();
+    return simplifier.CountEdges();
 }
 
 }  // namespace Corvane::EngineCore

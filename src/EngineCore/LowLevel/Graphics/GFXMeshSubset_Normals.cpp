@@ -18,9 +18,26 @@ Vector3 GetFaceNormal(const VB& vertices, const uint32_t* corners) {
     return to.Normalize().Cross(from.Normalize()).Normalize();
 }
 
+/// The directions in which the texture's coordinates grow, and how far each takes to grow by 1.
+struct TextureAxes {
+    Vector3 u, v;
+
+    TextureAxes() = default;
+    TextureAxes(const Vector3 (&positions)[3], const Vector2 (&texCoords)[3]) {
+        const Vector3 sideA = positions[1] - positions[0], sideB = positions[2] - positions[0];
+        const Vector2 a = texCoords[1] - texCoords[0], b = texCoords[2] - texCoords[0];
+        // Where the texture has no width, it has no direction; in fine meshes it has very little.
+        const float area = a.x * b.y - b.x * a.y;
+        if (area * area <= 1e-12f * a.Dot(a) * b.Dot(b)) return;
+        u = (sideA * b.y - sideB * a.y) / area;
+        v = (sideB * a.x - sideA * b.x) / area;
+    }
+};
+
 }  // namespace
 
 bool GFXMeshSubset::ComputeNormals() {
+    if (IsEmpty()) return true;
     Array<uint32_t> corners;
     if (!HasNormals() || !GetTriangles(corners)) return false;
     const bool hadIB = m_ib;
@@ -36,19 +53,30 @@ bool GFXMeshSubset::ComputeNormals() {
     return true;
 }
 
-bool GFXMeshSubset::ComputeAverageNormals() {
+bool GFXMeshSubset::ComputeAverageNormals(Array<Vector3>& normals) const {
+    normals.RemoveAll(false);
+    if (IsEmpty()) return true;
     Array<uint32_t> corners;
     GFXVertexPlaces places;
     Array<Vector3> sums;
     if (!HasNormals() || !GetTriangles(corners) || !places.Find(*m_vb)) return false;
-    if (sums.AddEmpty(places.GetCount()) == sums.kNone || !m_vb->Lock(VB::kReadWrite)) return false;
+    if (sums.AddEmpty(places.GetCount()) == sums.kNone || normals.AddEmpty(m_vb->GetCount()) == normals.kNone)
+        return false;
     for (uint32_t i = 0; i < corners.GetCount(); i += 3) {
         const Vector3 normal = GetFaceNormal(*m_vb, &corners[i]);
         for (uint32_t k = 0; k < 3; ++k) sums[places.GetPlace(corners[i + k])] += normal;
     }
     for (Vector3& sum : sums) sum.Normalize();
-    for (uint32_t i = 0; i < m_vb->GetCount(); ++i)
-        m_vb->GetLocked<Vector3>(VB::kNormal, i) = sums[places.GetPlace(i)];
+    for (uint32_t i = 0; i < normals.GetCount(); ++i) normals[i] = sums[places.GetPlace(i)];
+    return true;
+}
+
+bool GFXMeshSubset::ComputeAverageNormals() {
+    Array<Vector3> normals;
+    if (!ComputeAverageNormals(normals)) return false;
+    if (normals.IsEmpty()) return true;
+    if (!m_vb->Lock(VB::kReadWrite)) return false;
+    for (uint32_t i = 0; i < normals.GetCount(); ++i) m_vb->GetLocked<Vector3>(VB::kNormal, i) = normals[i];
     m_vb->Unlock();
     return true;
 }
@@ -58,6 +86,7 @@ bool GFXMeshSubset::AverageNormals() {
 }
 
 bool GFXMeshSubset::SmoothNormals(float angle) {
+    if (IsEmpty()) return true;
     GFXVertexPlaces places;
     if (!HasNormals() || !places.Find(*m_vb)) return false;
     if (angle <= 0) return true;
@@ -117,30 +146,28 @@ bool GFXMeshSubset::ComputeTexCoordsCubic(float scale) {
     return true;
 }
 
+Vector3 GFXMeshSubset::CalculateTangentSpaceVector(const Vector3 (&positions)[3],
+                                                   const Vector2 (&texCoords)[3]) {
+    return TextureAxes(positions, texCoords).u.Normalize();
+}
+
 bool GFXMeshSubset::BuildTangentSpace() {
     RemoveTangentSpace();
+    if (IsEmpty()) return true;
     Array<uint32_t> corners;
     if (!HasNormals() || !m_vb->Has(VB::kTexCoord0) || !GetTriangles(corners)) return false;
-    /// The directions in which the texture's coordinates grow.
-    struct Axes {
-        Vector3 u, v;
-    };
-    Array<Axes> sums;
+    Array<TextureAxes> sums;
     const Ref<GFXVertexBuffer> tangents = VB::Create(VB::kG, VB::kStatic, m_vb->GetCount());
     if (sums.AddEmpty(m_vb->GetCount()) == sums.kNone || !tangents || !tangents->Lock(VB::kWrite))
         return false;
     for (uint32_t i = 0; i < corners.GetCount(); i += 3) {
-        const Vector3& start = m_vb->Get<Vector3>(VB::kPosition, corners[i]);
-        const Vector3 sideA = m_vb->Get<Vector3>(VB::kPosition, corners[i + 1]) - start;
-        const Vector3 sideB = m_vb->Get<Vector3>(VB::kPosition, corners[i + 2]) - start;
-        const Vector2& origin = m_vb->Get<Vector2>(VB::kTexCoord0, corners[i]);
-        const Vector2 a = m_vb->Get<Vector2>(VB::kTexCoord0, corners[i + 1]) - origin;
-        const Vector2 b = m_vb->Get<Vector2>(VB::kTexCoord0, corners[i + 2]) - origin;
-        // Where the texture has no width, it has no direction; in fine meshes it has very little.
-        const float area = a.x * b.y - b.x * a.y;
-        const bool isFlat = area * area <= 1e-12f * a.Dot(a) * b.Dot(b);
-        const float scale = isFlat ? 0 : 1 / area;
-        const Axes axes = {(sideA * b.y - sideB * a.y) * scale, (sideB * a.x - sideA * b.x) * scale};
+        Vector3 positions[3];
+        Vector2 texCoords[3];
+        for (uint32_t k = 0; k < 3; ++k) {
+            positions[k] = m_vb->Get<Vector3>(VB::kPosition, corners[i + k]);
+            texCoords[k] = m_vb->Get<Vector2>(VB::kTexCoord0, corners[i + k]);
+        }
+        const TextureAxes axes(positions, texCoords);
         for (uint32_t k = 0; k < 3; ++k) {
             sums[corners[i + k]].u += axes.u;
             sums[corners[i + k]].v += axes.v;
@@ -148,7 +175,7 @@ bool GFXMeshSubset::BuildTangentSpace() {
     }
     for (uint32_t i = 0; i < m_vb->GetCount(); ++i) {
         const Vector3& normal = m_vb->Get<Vector3>(VB::kNormal, i);
-        const Axes& axes = sums[i];
+        const TextureAxes& axes = sums[i];
         // Upright on the normal.
         const Vector3 tangent = Vector3(axes.u - normal * normal.Dot(axes.u)).Normalize();
         const float handedness = normal.Cross(axes.u).Dot(axes.v) < 0 ? -1 : 1;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "EngineCore/LowLevel/Core/GFXColor.h"
+#include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureMap.h"
 
 namespace Corvane::EngineCore {
@@ -38,7 +39,7 @@ public:
 
     bool HasOption(Option option) const { return m_options & option; }
     void SetOption(Option option, bool value) {
-        m_options = value ? m_options | option : m_options & ~option;
+        Set(m_options, value ? m_options | option : m_options & ~option);
     }
 
     EmitterType emitterType = kPoint;
@@ -70,6 +71,33 @@ public:
     GFXTextureMap texture;
     uint8_t priority = 127;  ///< higher ones are drawn first
 
+    // For editors: these mark the system as modified. What is a byte above is a share of the whole here, from
+    // 0 to 1, gravity and friction from -1.
+
+    void SetPriority(uint8_t value) { Set(priority, value); }
+    void SetEmitterType(EmitterType type) { Set(emitterType, type); }
+    void SetEmitterParam(uint8_t index, float value) { SetAt(emitterParameters, index, value); }
+    void SetParticleMaxCount(uint16_t count) { Set(maxCount, count); }
+    void SetParticleInitialyAlive(float share) { SetShare(initiallyAlive, share); }
+    void SetParticleGenerationRate(float share) { SetShare(generationRate, share); }
+    void SetParticleInitialSpeed(float share) { SetShare(initialSpeed, share); }
+    void SetParticleInitialSpeedRandom(float share) { SetShare(initialSpeedRandom, share); }
+    void SetParticleLifeTime(float share) { SetShare(lifeTime, share); }
+    void SetParticleLifeTimeRandom(float share) { SetShare(lifeTimeRandom, share); }
+    void SetParticleGravity(float share) { SetShare(gravity, share); }
+    void SetParticleGravityRandom(float share) { SetShare(gravityRandom, share); }
+    void SetParticleFriction(float share) { SetShare(friction, share); }
+    void SetParticleRotationSpeed(float share) { SetShare(rotationSpeed, share); }
+    void SetParticleRotationSpeedRandom(float share) { SetShare(rotationSpeedRandom, share); }
+    void SetParticleTime1(float share) { SetShare(keyTimes[0], share); }
+    void SetParticleTime2(float share) { SetShare(keyTimes[1], share); }
+    void SetParticleColor(uint8_t key, GFXColor color) { SetAt(colors, key, color); }
+    void SetParticleSize(uint8_t key, float size) { SetAt(sizes, key, size); }
+    /// From 1 to 32.
+    void SetParticleScale(float value) { Set(scale, value > 1 ? std::min(value, 32.f) : 1); }
+    void SetParticleScaleRandom(float share) { SetShare(scaleRandom, share); }
+    void SetParticleTexture(Resource* value) { Set(texture, value); }
+
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override {
         return texture.SearchReferencedResources(type, refs, onlyModified);
     }
@@ -79,6 +107,20 @@ public:
 
 private:
     GFXParticleSystem() : Resource(kParticleSystem) { SetFlag(kCanBeSaved, true); }
+
+    template <typename T, typename Value>
+    void Set(T& member, Value value) {
+        member = value;
+        SetFlag(kModified, true);
+    }
+    template <typename T, size_t Count>
+    void SetAt(T (&members)[Count], uint8_t index, T value) {
+        if (index < Count) Set(members[index], value);
+    }
+    void SetShare(uint8_t& member, float share) { Set(member, uint8_t(Math::Saturate(share) * 255)); }
+    void SetShare(int8_t& member, float share) {
+        Set(member, int8_t(std::copysign(Math::Saturate(std::abs(share)), share) * 127));
+    }
 
     uint32_t m_options = kAutoStart;
 };

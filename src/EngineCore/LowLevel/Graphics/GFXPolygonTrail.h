@@ -1,6 +1,7 @@
 #pragma once
 
 #include "EngineCore/LowLevel/Core/GFXColor.h"
+#include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXTextureMap.h"
 
 namespace Corvane::EngineCore {
@@ -21,7 +22,7 @@ public:
 
     bool HasOption(Option option) const { return m_options & option; }
     void SetOption(Option option, bool value) {
-        m_options = value ? m_options | option : m_options & ~option;
+        Set(m_options, value ? m_options | option : m_options & ~option);
     }
 
     // In seconds.
@@ -40,6 +41,19 @@ public:
     /// Files know it only as a texture.
     GFXTextureMap texture;
 
+    // For editors: these mark the trail as modified.
+
+    void SetSegmentGenerationStep(float seconds) { Set(segmentGenerationStep, seconds); }
+    void SetSegmentLifeTime(float seconds) { Set(segmentLifeTime, seconds); }
+    /// As a share of the whole life, from 0 to 1.
+    void SetSegmentMiddleTime(float share) { Set(segmentMiddleTime, uint8_t(Math::Saturate(share) * 255)); }
+    void SetSegmentMaxCount(uint16_t count) { Set(segmentMaxCount, count); }
+    void SetSegmentEndSpacing(float width) { Set(segmentEndSpacing, width); }
+    void SetSegmentStartColor(GFXColor color) { Set(segmentStartColor, color); }
+    void SetSegmentMiddleColor(GFXColor color) { Set(segmentMiddleColor, color); }
+    void SetSegmentEndColor(GFXColor color) { Set(segmentEndColor, color); }
+    void SetTexture(Resource* value) { Set(texture, value); }
+
     bool SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const override {
         return texture.SearchReferencedResources(type, refs, onlyModified);
     }
@@ -48,6 +62,12 @@ public:
 
 private:
     GFXPolygonTrail() : Resource(kPolygonTrail) { SetFlag(kCanBeSaved, true); }
+
+    template <typename T, typename Value>
+    void Set(T& member, Value value) {
+        member = value;
+        SetFlag(kModified, true);
+    }
 
     uint32_t m_options = 0;
 };

@@ -62,10 +62,8 @@ private:
 
 bool GFXSkin::Update(GFXVertexBuffer* vertices, GFXVertexBuffer* tangents,
                      std::span<const Matrix44* const> joints, uint32_t pose) {
-    const bool isSameMesh = m_vertices && m_source == vertices &&
-                            m_sourceRevision == vertices->GetRevision() && m_tangentSource == tangents;
-    if (isSameMesh && pose == m_pose) return true;
-    if (!isSameMesh && !CreateBuffers(*vertices, tangents)) return false;
+    if (IsUpToDate(vertices, tangents, pose)) return true;
+    if (!IsSameMesh(vertices, tangents) && !CreateBuffers(*vertices, tangents)) return false;
     m_pose = pose;
 
     const Matrix44* palette[kMaxJoints];

@@ -12,9 +12,14 @@ namespace Corvane::EngineCore {
 /// however many views, lights and passes they are drawn in.
 class GFXSkin {
 public:
-    /// The matrices are those that the vertices' joint indices count; null stands for a joint that is not
-    /// there, and moves nothing. Does nothing while `pose`, a number that changes whenever any of them does,
-    /// the vertices and the tangents are the same as before. False, without buffers, when there is no memory.
+    /// Whether vertices, tangents and pose are those of the last update. `pose` is a number that changes
+    /// whenever any joint does.
+    bool IsUpToDate(const GFXVertexBuffer* vertices, const GFXVertexBuffer* tangents, uint32_t pose) const {
+        return IsSameMesh(vertices, tangents) && pose == m_pose;
+    }
+    /// Does nothing while it is up to date. The matrices are those that the vertices' joint indices count;
+    /// null stands for a joint that is not there, and moves nothing. False, without buffers, when there is no
+    /// memory.
     bool Update(GFXVertexBuffer* vertices, GFXVertexBuffer* tangents, std::span<const Matrix44* const> joints,
                 uint32_t pose);
 
@@ -24,6 +29,10 @@ public:
     GFXVertexBuffer* GetTangents() const { return m_tangents; }
 
 private:
+    bool IsSameMesh(const GFXVertexBuffer* vertices, const GFXVertexBuffer* tangents) const {
+        return m_vertices && m_source == vertices && m_sourceRevision == vertices->GetRevision() &&
+               m_tangentSource == tangents;
+    }
     bool CreateBuffers(GFXVertexBuffer& vertices, GFXVertexBuffer* tangents);
 
     Ref<GFXVertexBuffer> m_source;

@@ -87,6 +87,35 @@ Ref<GFXVertexBuffer> GFXVertexBuffer::CreateSelection(const Array<uint32_t>& ver
     return selection;
 }
 
+Ref<GFXVertexBuffer> GFXVertexBuffer::CreateInterleaved(const GFXVertexBuffer* colors,
+                                                        const GFXVertexBuffer* places) const {
+    const bool hasTwoSets = m_format == kPNTT;
+    if ((!hasTwoSets && m_format != kPNT) || (colors && colors->m_count != m_count) ||
+        (places && places->m_count != m_count))
+        return {};
+    VertexFormat format = hasTwoSets || places ? kPNCTT : kPNCT;
+    if (hasTwoSets && places) format = kPNCTTT;
+    const Ref<GFXVertexBuffer> all = Create(format, kStatic, m_count);
+    if (!all || !all->Lock(kWrite)) return {};
+    // The second set is the surface's own, or isn't there.
+    if (places && !hasTwoSets) std::swap(all->m_offsets[kTexCoord1], all->m_offsets[kTexCoord2]);
+    for (const Component component : {kPosition, kNormal, kTexCoord0, kTexCoord1})
+        all->CopyComponent(component, *this, component, 0, m_count);
+    if (colors) all->CopyComponent(kColor, *colors, kColor, 0, m_count);
+    if (places) all->CopyComponent(kTexCoord2, *places, kTexCoord0, 0, m_count);
+    all->Unlock();
+    return all;
+}
+
+void GFXVertexBuffer::CopyComponent(Component component, const GFXVertexBuffer& source,
+                                    Component sourceComponent, uint32_t sourceFirst, uint32_t count) {
+    if (!Has(component) || !source.Has(sourceComponent)) return;
+    for (uint32_t i = 0; i < count; ++i) {
+        std::memcpy(&GetLocked<uint8_t>(component, i), &source.Get<uint8_t>(sourceComponent, sourceFirst + i),
+                    kComponentSizes[component]);
+    }
+}
+
 uint32_t GFXVertexBuffer::SetFormat(VertexFormat format) {
     m_format = format;
     std::fill_n(m_offsets, kComponentCount, int8_t(-1));
@@ -193,14 +222,8 @@ bool GFXVertexBuffer::CopyRange(const GFXVertexBuffer* source, uint32_t sourceFi
                      size_t(count) * m_stride);
     } else {
         // No two formats share a tangent, so it is never copied.
-        for (uint8_t c = 0; c < kTangent; ++c) {
-            const auto component = Component(c);
-            if (!Has(component) || !source->Has(component)) continue;
-            for (uint32_t i = 0; i < count; ++i) {
-                std::memcpy(&GetLocked<uint8_t>(component, i),
-                            &source->Get<uint8_t>(component, sourceFirst + i), kComponentSizes[component]);
-            }
-        }
+        for (uint8_t c = 0; c < kTangent; ++c)
+            CopyComponent(Component(c), *source, Component(c), sourceFirst, count);
     }
     if (transform) {
         // In place: the positions and normals are the source's by now.

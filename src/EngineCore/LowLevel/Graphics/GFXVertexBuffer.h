@@ -56,6 +56,11 @@ public:
     static Ref<GFXVertexBuffer> CreateEmpty();
     /// A buffer with some of these vertices, in any order. Null without memory.
     Ref<GFXVertexBuffer> CreateSelection(const Array<uint32_t>& vertices) const;
+    /// A buffer that also has colours, and the places on a light map as its third texture coordinates; each
+    /// may be null. Null without memory, for other formats than `kPNT` and `kPNTT`, and when any count
+    /// differs.
+    Ref<GFXVertexBuffer> CreateInterleaved(const GFXVertexBuffer* colors,
+                                           const GFXVertexBuffer* places) const;
 
     VertexFormat GetFormat() const { return m_format; }
     bool Has(Component component) const { return m_offsets[component] >= 0; }
@@ -111,6 +116,9 @@ private:
     explicit GFXVertexBuffer(Usage usage) : GFXBuffer(usage) { SetFormat(kNoFormat); }
     /// Finds the components' places and gives the bytes per vertex.
     uint32_t SetFormat(VertexFormat format);
+    /// Into the locked vertices.
+    void CopyComponent(Component component, const GFXVertexBuffer& source, Component sourceComponent,
+                       uint32_t sourceFirst, uint32_t count);
 
     VertexFormat m_format;
     uint8_t m_skinningMaxWeights = 4;

@@ -85,7 +85,10 @@ const auto kIsLit = ElementsAre(0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF);
 
 TEST_F(SceneLightmapManagerTest, LightLasts) {
     ASSERT_TRUE(GetLightmaps().AddLightmap(m_boxID, SceneLightmapManager::kRGB, 2, 2, kPixels));
-    EXPECT_THAT(DrawCorners(), kIsLit);
+    for (const bool isInterleaved : {true, false}) {
+        GFXDevice::GetInstance()->EditCapabilities().interleavedVertices = isInterleaved;
+        EXPECT_THAT(DrawCorners(), kIsLit);
+    }
     // The window is another one.
     Kernel::GetInstance()->HandleGraphicContextLoss();
     EXPECT_THAT(DrawCorners(), kIsLit);

@@ -65,6 +65,24 @@ TEST_F(GFXFontTest, CodePagesTellWhereCharactersAre) {
         const Ref<GFXFont> staticFont = Create(GFXFont::kStatic, row.codePage);
         EXPECT_EQ(Convert(staticFont, row.text), row.glyphs) << row.text;
     }
+
+    // And the other way round.
+    const struct {
+        GFXFont::CodePage codePage;
+        uint8_t slot;
+        uint32_t code;
+    } slots[] = {
+        {GFXFont::kANSI, 0x80, 0x20AC},     {GFXFont::kANSI, 0x81, 0},
+        {GFXFont::kANSI, 0x1F, 0x1F},       {GFXFont::kISO8859_2, 0x1F, 0},
+        {GFXFont::kISO8859_2, 0x9F, 0},     {GFXFont::kISO8859_2, 'a', 'a'},
+        {GFXFont::kISO8859_5, 0xFD, 0xA7},  {GFXFont::kISO8859_6, 0x1F, 0xFEFC},
+        {GFXFont::kISO8859_6, 0xC1, 0x621}, {GFXFont::CodePage(1), 'a', 0},
+    };
+    for (const auto& row : slots) {
+        EXPECT_EQ(Create(GFXFont::kStatic, row.codePage)->StaticFontGetCharCodeFromGlyphIndex(row.slot),
+                  row.code)
+            << int(row.codePage) << ", " << int(row.slot);
+    }
 }
 
 TEST_F(GFXFontTest, ArabicLettersAreJoined) {
@@ -164,6 +182,41 @@ TEST_F(GFXFontTest, WidthsAreThoseOfTheFile) {
     EXPECT_EQ(font->GetGlyphIndexFromCharCode(0x65E5), ' ');
     EXPECT_EQ(font->GetGlyphIndexFromCharCode(0x416), font->GetGlyphIndexFromCharCode(0x416));
     EXPECT_NE(font->GetGlyphIndexFromCharCode(0x416), font->GetGlyphIndexFromCharCode(0x417));
+}
+
+/// Boxes that were made for such glyphs must hold their texts.
+TEST_F(GFXFontTest, LinesBreakByTheWidthsOfPictures) {
+    const struct {
+        const char* character;
+        float pixels;
+    } rows[] = {{"H", 19}, {"i", 3}, {" ", 16}, {"日", 16}, {"\n", 0}};
+    for (const auto& row : rows) {
+        // Hinting may move an edge.
+        EXPECT_NEAR(font->GetGlyphWidth(Convert(font, row.character)[0]) * 32, row.pixels, 1.1f)
+            << row.character;
+    }
+}
+
+TEST_F(GFXFontTest, TexturesOfGlyphsHavePowersOfTwo) {
+    folder.Write("Resources/Fonts/x", "");
+    font->SetName("Sized");
+    const struct {
+        uint16_t size, expected;
+    } rows[] = {{0, 2}, {1, 1}, {384, 256}, {385, 512}, {700, 512}, {800, 1024}, {0xFFFF, 0x8000}};
+    for (const auto& row : rows) {
+        font->DynamicFontSetPreferredTextureSize(row.size);
+        EXPECT_TRUE(font->IsDrawable());
+        ASSERT_TRUE(font->Save());
+        const std::string file = folder.Read("Resources/Fonts/Sized.fnt");
+        const size_t place = file.find(std::string("\3\0\0\0\0\0\0\0", 8)) + 8;
+        EXPECT_EQ(uint8_t(file[place]) | uint8_t(file[place + 1]) << 8, row.expected);
+    }
+
+    font->SetType(GFXFont::kStatic);
+    EXPECT_FALSE(font->IsDrawable());
+    EXPECT_EQ(font->GetGlyphWidth('i'), 1);
+    font->SetType(GFXFont::kDynamic);
+    EXPECT_TRUE(font->IsDrawable());
 }
 
 TEST_F(GFXFontTest, FilesKeepFontsOfAllKinds) {

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "EngineCore/LowLevel/Core/ProgressData.h"
 #include "EngineCore/LowLevel/Core/Vector2.h"
 #include "tests/Support/MeshTest.h"
 
@@ -136,6 +137,19 @@ TEST_F(GFXMeshGeneratorTest, HeightsBecomeALandscapeInTiles) {
     EXPECT_EQ(mesh->GetBoundingBox().min, Vector3(-3, 0, -2));
     EXPECT_EQ(mesh->GetBoundingBox().max, Vector3(3, 8, 2));
     EXPECT_FALSE(Generator::GenerateHeightMap(mesh, {1, 1, 1}, 3, 4, heights, 0));
+
+    static ProgressData progress;
+    static std::vector<float> steps;
+    steps.clear();
+    progress.SetProgressCallback([] {
+        steps.push_back(progress.GetProgress());
+        if (steps.size() == 20) progress.StopProgress();
+    });
+    EXPECT_TRUE(Generator::GenerateHeightMap(mesh, {1, 1, 1}, 3, 4, heights, 2, &progress));
+    EXPECT_EQ(steps.size(), 13u);
+    EXPECT_EQ(steps.back(), 1);
+    EXPECT_FALSE(Generator::GenerateHeightMap(mesh, {1, 1, 1}, 3, 4, heights, 2, &progress));
+    EXPECT_LT(steps.back(), 1);
 }
 
 TEST_F(GFXMeshGeneratorTest, SquaresAreSeenFromTheFront) {

@@ -85,6 +85,31 @@ TEST_F(GFXMeshInstanceTest, KeepsTheLightThatItsMaterialsUse) {
     EXPECT_EQ(m_instance.GetColorVB(1), nullptr) << "no mere colours";
 }
 
+TEST_F(GFXMeshInstanceTest, DrawsItsOwnLightWithTheMeshsVertices) {
+    VB* const vertices = m_mesh->GetSubset(1)->GetVB();
+    const auto getDrawn = [&] { return m_instance.GetRuntimeInterleavedVB(1); };
+    EXPECT_EQ(getDrawn(), nullptr) << "it has none of its own";
+    m_instance.SetColorVB(1, MakeColors(0x11223344));
+    const Ref<VB> colored = getDrawn();
+    EXPECT_EQ(GetColor(colored), 0x11223344u);
+    EXPECT_EQ(colored->Get<Vector3>(VB::kPosition, 1), Vector3(1, 0, 0));
+    EXPECT_EQ(getDrawn(), colored) << "it is made once";
+
+    // What changes is seen at once.
+    m_instance.GetColorVB(1)->CopyRange(MakeColors(0x55667788), 0, 0, 3);
+    EXPECT_EQ(GetColor(getDrawn()), 0x55667788u);
+    vertices->Lock(VB::kWrite);
+    vertices->GetLocked<Vector3>(VB::kPosition, 1) = {5, 0, 0};
+    vertices->Unlock();
+    EXPECT_EQ(getDrawn()->Get<Vector3>(VB::kPosition, 1), Vector3(5, 0, 0));
+    m_instance.ClearColorVBs();
+    EXPECT_EQ(getDrawn(), nullptr);
+
+    m_instance.SetColorVB(1, MakeColors(0x11223344, 2));
+    EXPECT_EQ(getDrawn(), nullptr) << "there are too few";
+    EXPECT_EQ(m_instance.GetRuntimeInterleavedVB(2), nullptr);
+}
+
 TEST_F(GFXMeshInstanceTest, KnowsWhetherItHasToDoWithShadows) {
     const Ref<GFXMaterial> caster = CreateMaterial("Caster");
     caster->SetOption(GFXMaterial::kDynLightingShadowCaster, true);

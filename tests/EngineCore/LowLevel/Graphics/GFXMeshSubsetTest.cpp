@@ -162,6 +162,10 @@ TEST_F(GFXMeshSubsetTest, LowerLevelsKeepTheShape) {
 }
 
 TEST_F(GFXMeshSubsetTest, ComputesNormals) {
+    EXPECT_TRUE(subset.ComputeNormals() && subset.ComputeAverageNormals() && subset.AverageNormals() &&
+                subset.BuildTangentSpace())
+        << "there are no vertices without them";
+
     // A cube with shared corners needs three vertices at each corner to have flat sides.
     GFXMeshGenerator::GenerateBox(&subset, {2, 2, 2}, {});
     const std::vector<Vector3> seen = GetSeenCorners(subset.GetIB());
@@ -181,8 +185,13 @@ TEST_F(GFXMeshSubsetTest, ComputesNormals) {
 
     // Round edges come from all triangles that meet there.
     Fill({kO, kX, kY, kO, kZ, kX});
-    ASSERT_TRUE(subset.ComputeAverageNormals());
     const Vector3 between = Vector3(0, 1, 1).Normalize();
+    Array<Vector3> normals;
+    ASSERT_TRUE(subset.ComputeAverageNormals(normals));
+    ASSERT_EQ(normals.GetCount(), 6u);
+    EXPECT_TRUE(IsNear(normals[5], between));
+    EXPECT_EQ(GetNormal(5), kO) << "the vertices stay";
+    ASSERT_TRUE(subset.ComputeAverageNormals());
     for (uint32_t i : {0, 1, 3, 5}) EXPECT_TRUE(IsNear(GetNormal(i), between)) << i;
     EXPECT_TRUE(IsNear(GetNormal(2), kZ));
     EXPECT_TRUE(IsNear(GetNormal(4), kY));
@@ -231,6 +240,8 @@ TEST_F(GFXMeshSubsetTest, TangentsFollowTheTexture) {
             EXPECT_TRUE(IsNear(Vector3(tangent.x, tangent.y, tangent.z), kX * side)) << i;
             EXPECT_EQ(tangent.w, side) << i;
         }
+        EXPECT_TRUE(IsNear(
+            GFXMeshSubset::CalculateTangentSpaceVector({kO, kY, -kX}, {{0, 0}, {0, size}, {size, 0}}), -kX));
     }
     subset.GetVB()->Resize(9);
     EXPECT_EQ(subset.GetTangentVB(), nullptr) << "there are too few";

@@ -94,6 +94,38 @@ TEST_F(GFXParticleSystemTest, FilesKeepEverything) {
     EXPECT_EQ(loadTrail()->segmentMaxCount, 0x506);
 }
 
+TEST_F(GFXParticleSystemTest, EditorsSetSharesOfTheWhole) {
+    const auto system = MakeResource<GFXParticleSystem>(Resource::kParticleSystem, "Sparks");
+    const auto trail = MakeResource<GFXPolygonTrail>(Resource::kPolygonTrail, "Ribbon");
+    const float nothing = std::numeric_limits<float>::quiet_NaN();
+    const struct {
+        float share;
+        int value, signedValue;
+    } rows[] = {{0.5f, 127, 63}, {1.5f, 255, 127}, {-0.5f, 0, -63}, {-2, 0, -127}, {nothing, 0, 0}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.share);
+        for (Resource* resource : {static_cast<Resource*>(system), static_cast<Resource*>(trail)})
+            resource->SetFlag(Resource::kModified, false);
+        system->SetParticleLifeTime(row.share);
+        system->SetParticleGravity(row.share);
+        trail->SetSegmentMiddleTime(row.share);
+        EXPECT_EQ(system->lifeTime, row.value);
+        EXPECT_EQ(system->gravity, row.signedValue);
+        EXPECT_EQ(trail->segmentMiddleTime, row.value);
+        EXPECT_TRUE(system->HasBeenModified() && trail->HasBeenModified());
+    }
+    for (const auto& [scale, expected] : {std::pair(0.5f, 1.f), {2, 2}, {99, 32}, {nothing, 1}}) {
+        system->SetParticleScale(scale);
+        EXPECT_EQ(system->scale, expected);
+    }
+    system->SetEmitterParam(3, 5);
+    system->SetParticleSize(4, 5);
+    EXPECT_EQ(system->sizes[3], 0) << "there is no such key";
+    system->SetFlag(Resource::kModified, false);
+    system->SetOption(GFXParticleSystem::kFacesUp, true);
+    EXPECT_TRUE(system->HasBeenModified());
+}
+
 TEST_F(GFXParticleSystemTest, LoadsOldVersions) {
     using System = GFXParticleSystem;
     const struct {

@@ -51,6 +51,8 @@ struct GFXCapabilities {
     bool etc1Textures = false;
     bool anisotropicFiltering = false;
 
+    /// Vertices are read faster from one buffer than from several.
+    bool interleavedVertices = false;
     /// Draw lists are sorted by material before distance.
     bool sortByMaterial = false;
     /// Skinning is left to the processor.

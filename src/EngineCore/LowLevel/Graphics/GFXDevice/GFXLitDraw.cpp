@@ -395,8 +395,12 @@ void GFXLitDraw::SetupStreams() {
         m_context.SetStream(Context::kColorStream, m_device.m_colorSource, GFXVertexBuffer::kColor);
     if (m_vertex.bTangentSpace)
         m_context.SetStream(Context::kTangentStream, m_device.m_tangentSource, GFXVertexBuffer::kTangent);
-    if (m_vertex.bLightMapUV)
-        m_context.SetStream(Context::kLightMapStream, m_device.m_lightMapSource, GFXVertexBuffer::kTexCoord0);
+    if (!m_vertex.bLightMapUV) return;
+    const GFXVertexBuffer* const places = m_device.m_lightMapSource;
+    // Where they are not alone, they come last.
+    const bool isInterleaved = places->Has(GFXVertexBuffer::kTexCoord2);
+    m_context.SetStream(Context::kLightMapStream, places,
+                        isInterleaved ? GFXVertexBuffer::kTexCoord2 : GFXVertexBuffer::kTexCoord0);
 }
 
 }  // namespace Corvane::EngineCore

@@ -382,6 +382,23 @@ TEST_F(GFXLitDrawTest, LightThatWasComputedBeforeTakesThePlaceOfTheAmbientLight)
     Testing::Picture picture = draw();
     EXPECT_TRUE(IsNear(picture.At(kWidth / 4, 9), 0x008000FF));
     EXPECT_TRUE(IsNear(picture.At(kWidth * 3 / 4, 9), 0x800000FF));
+
+    // It may all be in one buffer.
+    for (const auto format : {GFXVertexBuffer::kPNT, GFXVertexBuffer::kPNTT}) {
+        const auto vertices = GFXVertexBuffer::Create(format, GFXBuffer::kStatic, 4);
+        vertices->CopyRange(m_square->vertices, 0, 0, 4);
+        const Ref<GFXVertexBuffer> all = vertices->CreateInterleaved(colors, places);
+        device->SetVertexSource(all);
+        device->SetColorSource(all);
+        device->SetLightMapSource(all);
+        EXPECT_TRUE(IsSame(draw(), picture, 0));
+        material->SetOption(Material::kPreLightingInLightMap, false);
+        EXPECT_TRUE(IsNear(draw().At(kWidth / 4, 9), 0x804020FF));
+        material->SetOption(Material::kPreLightingInLightMap, true);
+    }
+    device->SetVertexSource(m_square->vertices);
+    device->SetColorSource(colors);
+    device->SetLightMapSource(places);
     device->SetLightMapOffsetAndScale({0.75f, 0}, {0.25f, 1});
     picture = draw();
     EXPECT_TRUE(IsNear(picture.At(kWidth / 4, 9), 0x800000FF));

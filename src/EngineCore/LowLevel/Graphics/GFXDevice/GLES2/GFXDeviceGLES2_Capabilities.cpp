@@ -74,6 +74,8 @@ void GFXDevice::ProbeCapabilities() {
     can.hardwareBuffers = can.renderToTexture = can.projectors = true;
     can.mipmaps = can.nonPowerOfTwoTextures = true;
     can.sortByMaterial = can.noVertexProgramSkinning = true;
+    // A processor that draws keeps what many objects share, and would lose it to copies.
+    can.interleavedVertices = !std::strstr(can.deviceName, "llvmpipe");
     can.indexRanges = std::strstr(can.driverName, "OpenGL ES 3");
     can.stencil = GetInteger(GL_STENCIL_BITS) > 0;
 
