@@ -52,6 +52,7 @@ public:
     const Matrix44& GetViewMatrix() const { return m_view; }
     const Matrix44& GetInverseViewMatrix() const { return m_inverseView; }
     const Matrix44& GetViewProjectionMatrix() const { return m_viewProjection; }
+    const Matrix44& GetInverseViewProjectionMatrix() const { return m_inverseViewProjection; }
     const Frustum& GetFrustum() const { return m_frustum; }
     /// The height of what the camera sees at a distance of 1.
     float GetViewExtent() const { return m_viewExtent; }
