@@ -105,6 +105,12 @@ function(corvane_prepare_lua)
     corvane_edit("${source}/lvm.c" "      case OP_VARARG: {" "#include \"lvm_lua50.h\"\n      case OP_VARARG: {")
     corvane_edit("${source}/ldebug.c" "    case OP_CALL:\n    case OP_TAILCALL:\n    case OP_RETURN:\n"
         "    case OP_SETLISTO50: return 1;\n    case OP_CALL:\n    case OP_TAILCALL:\n    case OP_RETURN:\n")
+    # A script that runs on and on is noticed by its jumps back, see Lua50.h.
+    corvane_edit("${source}/llimits.h" "#ifndef luai_threadyield"
+        "extern int lua_jumpsleft;\nvoid lua_noticelongrun (lua_State *L);\n#ifndef luai_threadyield")
+    corvane_edit("${source}/llimits.h" "{lua_unlock(L); lua_lock(L);}"
+        "{if (--lua_jumpsleft == 0) lua_noticelongrun(L);}")
+    corvane_edit("${source}/lvm.c" "      case OP_TAILCALL: {" "      case OP_TAILCALL: {\n        luai_threadyield(L);")
     # Lists with written numbers keep their order, as in Lua 5.0: the hash part has room for named fields only.
     corvane_edit("${source}/lparser.c" "    checkname(ls, &key);\n  }" "    checkname(ls, &key);\n    cc->nh++;\n  }")
     corvane_edit("${source}/lparser.c" "    yindex(ls, &key);\n  cc->nh++;" "    yindex(ls, &key);")
@@ -114,6 +120,14 @@ function(corvane_prepare_lua)
     # The stack must also hold the fixed parameters of a function with variable ones (CVE-2014-5461).
     corvane_edit("${source}/ldo.c" "luaD_checkstack(L, p->maxstacksize)"
         "luaD_checkstack(L, p->maxstacksize + p->numparams)")
+    # Coroutines and what the engine calls from them are on one machine stack, so their calls are counted together.
+    corvane_edit("${source}/lstate.h" "  stringtable strt;" "  unsigned short allCcalls;\n  stringtable strt;")
+    corvane_edit("${source}/lstate.h" "LUAI_FUNC lua_State *luaE_newthread"
+        "#define nCcalls l_G->allCcalls\nLUAI_FUNC lua_State *luaE_newthread")
+    corvane_edit("${source}/lstate.c" "L->size_ci = 0;\n  L->nCcalls = L->baseCcalls = 0;"
+        "L->size_ci = 0;\n  L->baseCcalls = L->nCcalls;")
+    corvane_edit("${source}/lstate.c" "  preinit_state(L, g);" "  g->allCcalls = 0;\n  preinit_state(L, g);")
+    corvane_edit("${source}/ldo.c" "  --L->nCcalls;\n  lua_unlock(L);" "  L->nCcalls = L->baseCcalls - 1;\n  lua_unlock(L);")
     # Lua 5.0 has no `load`. Its function could collect what Lua still needs to load the rest.
     corvane_edit("${source}/lbaselib.c" "  {\"load\", luaB_load},\n" "")
     # A pattern's depth is counted, see lstrlib_corvane.c.

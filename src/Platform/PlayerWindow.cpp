@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "ClientCore/Engine/ClientEngine.h"
+#include "EngineCore/HighLevel/AI/ScriptWatch.h"
 
 namespace Corvane {
 
@@ -19,7 +20,9 @@ constexpr int kSignals[] = {SIGINT, SIGTERM};
 volatile std::sig_atomic_t s_requestCount = 0;
 
 void NoteSignal(int signal) {
-    // A script that never ends keeps the next frame from coming. One request alone may arrive twice.
+    // A script that never ends would keep the next frame from coming.
+    EngineCore::ScriptWatch::EndLongRuns(true);
+    // Something else does. One request alone may arrive twice.
     if (s_requestCount == 2) {
         std::signal(signal, SIG_DFL);
         std::raise(signal);
@@ -48,6 +51,7 @@ PlayerWindow::PlayerWindow(ClientCore::ClientEngine& client, std::unique_ptr<Hos
 
 PlayerWindow::~PlayerWindow() {
     ReplaceSignalHandler(NoteSignal, SIG_DFL);
+    EngineCore::ScriptWatch::EndLongRuns(false);
     SDL_DelEventWatch(NoteEvent, this);
 }
 

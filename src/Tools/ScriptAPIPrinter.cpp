@@ -11,16 +11,18 @@ using namespace Corvane::EngineCore;
 
 namespace {
 
-void PrintFunction(const char* package, const char* name, const char* arguments, const char* results) {
-    std::printf("%s.%s ( %s%s)%s%s\n", package, name, arguments, *arguments ? " " : "", *results ? " : " : "",
-                results);
+void PrintFunction(const char* package, const char* name, const char* arguments, const char* results,
+                   const char* unit = "") {
+    std::printf("%s.%s ( %s%s)%s%s%s%s\n", package, name, arguments, *arguments ? " " : "",
+                *results ? " : " : "", results, *unit ? "  -- " : "", unit);
 }
 
 void PrintPackage(const ScriptPackage& package) {
     for (uint32_t i = 0; i < package.GetFunctionsCount(); ++i) {
-        const ScriptAPIFunction& function = *package.GetFunctionAt(i);
+        const ScriptFunction& function = *package.GetFunctionAt(i);
         if (function.flag == 0)
-            PrintFunction(package.GetName(), function.name, function.arguments, function.results);
+            PrintFunction(package.GetName(), function.name, function.arguments, function.results,
+                          function.GetUnit());
     }
     for (uint32_t i = 0; i < package.GetConstantsCount(); ++i) {
         const ScriptAPIConstant& constant = *package.GetConstantAt(i);
@@ -35,6 +37,8 @@ int main() {
     std::puts(
         "-- The first letter of a name tells what it is: h a handle, s a text, n a number, b true or false,\n"
         "-- k a constant of the package, v any of them. Results follow the colon.\n"
+        "-- Times are in seconds, and bodies turn in radians a second. Other units stand behind the line.\n"
+        "-- Percent are those of the screen, or of the component around, from the lower left corner.\n"
         "\n"
         "-- Events: an AI model handles those for which it has a function. Some come only to those of "
         "objects, or of\n"

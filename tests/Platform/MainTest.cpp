@@ -127,18 +127,26 @@ TEST_F(MainTest, TellsWhatScriptsDoWrong) {
 
 TEST_F(MainTest, EndsThoughAScriptDoesNot) {
     const std::string pack = m_folder / "Wrong.qmk";
-    ASSERT_NO_FATAL_FAILURE(Build(pack,
-                                  "function Main.onInit ( )\n"
-                                  "    log.message ( \"for ever\" )\n"
-                                  "    while true do end\n"
-                                  "end\n"));
     const std::string log = m_folder / "data/corvane/VRNClient.log";
+    const auto end = [&](const std::string& loop, const std::string& kill) {
+        Build(pack,
+              "function Main.onInit ( )\n"
+              "    log.message ( \"for ever\" )\n    " +
+                  loop + "\nend\n");
+        return Run(
+            CORVANE_PROGRAM, "'" + pack + "'",
+            "for i in $(seq 300); do grep -qs 'for ever' '" + log + "' && break; sleep 0.1; done; " + kill);
+    };
+    EXPECT_EQ(end("while true do end", "kill $!;"), 0);
+    const std::string errors = m_folder.Read("errors");
+    EXPECT_NE(errors.find("[Handler] Main.onInit (line 3): ended"), std::string::npos) << errors;
+
     // 128 and the signal's number. An impatient user asks again and again.
-    EXPECT_EQ(Run(CORVANE_PROGRAM, "'" + pack + "'",
-                  "for i in $(seq 300); do grep -qs 'for ever' '" + log +
-                      "' && break; sleep 0.1; done; for i in $(seq 100); do kill $! || break; sleep 0.1; "
-                      "done 2>/dev/null; kill -9 $! 2>/dev/null;"),
-              128 + SIGTERM);
+    std::filesystem::remove(log);
+    EXPECT_EQ(
+        end("local function run ( ) while true do end end while true do pcall ( run ) end",
+            "for i in $(seq 100); do kill $! || break; sleep 0.1; done 2>/dev/null; kill -9 $! 2>/dev/null;"),
+        128 + SIGTERM);
 }
 
 TEST_F(MainTest, EndsThoughTheSoundDeviceStandsStill) {

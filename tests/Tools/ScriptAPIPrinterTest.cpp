@@ -17,6 +17,8 @@ TEST(ScriptAPIPrinterTest, PrintsFunctionsConstantsAndEvents) {
              "this.getObject ( ) : hObject",
              "object.getTranslation ( hObject, kSpace ) : x, y, z",
              "object.kLocalSpace = 2",
+             "object.setRotation ( hObject, nRx, nRy, nRz, kSpace )  -- degrees",
+             "hud.getComponentPosition ( hComponent ) : nPosX, nPosY  -- percent",
              // One of the package's later tables.
              "hud.setLabelText ( hComponent, sText )",
          })

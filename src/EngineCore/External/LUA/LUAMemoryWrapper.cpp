@@ -92,6 +92,11 @@ float LUAMemoryWrapper_GetMemoryPoolsLoad() {
     return std::max({GetLoad(pool32), GetLoad(pool64), GetLoad(pool192), GetLoad(pool512)});
 }
 
+bool LUAMemoryWrapper_HasPlentyFor(size_t size) {
+    // Lua may want a longer table of its texts at the same time.
+    return heapBytes < kMaxHeapBytes / 2 && size < kMaxHeapBytes / 2 - heapBytes;
+}
+
 void* LUAMemoryWrapper_realloc(void* block, size_t oldSize, size_t newSize) {
     void* result = AllocateFromPool(newSize);
     if (!result) result = AllocateFromHeap(newSize);

@@ -11,6 +11,8 @@ void LUAMemoryWrapper_Shutdown();
 
 /// The part of its blocks that the fullest pool has handed out, 0 to 1.
 float LUAMemoryWrapper_GetMemoryPoolsLoad();
+/// Whether Lua will surely get as much, whatever else it wants meanwhile.
+bool LUAMemoryWrapper_HasPlentyFor(size_t size);
 
 /// A new block for a null one. Null when memory is exhausted, and the old block stays as it was; making a
 /// block smaller never fails.

@@ -53,6 +53,24 @@ void lua_memoryerror(lua_State* L) {
     luaD_throw(L, LUA_ERRMEM);
 }
 
+int lua_jumpsleft = 1;
+static lua_Hook watch;
+
+void lua_watchlongruns(lua_Hook hook) {
+    watch = hook;
+}
+
+static void callwatch(lua_State* L, lua_Debug* ar) {
+    lua_sethook(L, NULL, 0, 0);
+    watch(L, ar);
+}
+
+// Lua's own hooks would slow every instruction down. So one is set for the next instruction only.
+void lua_noticelongrun(lua_State* L) {
+    lua_jumpsleft = 1 << 16;
+    if (watch && !lua_gethook(L)) lua_sethook(L, callwatch, LUA_MASKCOUNT, 1);
+}
+
 void* lua_tolightuserdata(lua_State* L, int position) {
     const TValue* value = L->base + position - 1;
     return value < L->top && ttislightuserdata(value) ? pvalue(value) : NULL;

@@ -21,7 +21,12 @@ void lua_pushcaughterror(lua_State* L);
 /// Raises the error that Lua raises when it gets no memory.
 void lua_memoryerror(lua_State* L);
 
-/// Pushes the place in the script that calls the running function, as it stands in front of error messages.
+/// Lua calls this function again and again while scripts run, after some ten thousand rounds of their loops.
+/// It may raise an error.
+void lua_watchlongruns(lua_Hook watch);
+
+/// Pushes the place in the script that runs, or calls the running function, as it stands in front of error
+/// messages.
 void lua_pushplace(lua_State* L);
 
 /// The address of a light user data among the arguments of a running function; null for everything else.

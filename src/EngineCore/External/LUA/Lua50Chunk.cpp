@@ -32,7 +32,7 @@ constexpr OpCode kOpCodes[] = {
 /// The instructions of one function.
 class CodeTranslator {
 public:
-    explicit CodeTranslator(int stackSize) : m_oldStackSize(stackSize), m_stackSize(stackSize) {}
+    explicit CodeTranslator(int stackSize) : m_stackSize(stackSize) {}
 
     bool Translate(const std::vector<uint32_t>& code) {
         for (const uint32_t instruction : code) {
@@ -40,13 +40,12 @@ public:
             if (!Add(instruction)) return false;
         }
         m_places.push_back(int(m_code.size()));
-        return MendJumps() && m_stackSize <= MAXSTACK;
+        return MendJumps();
     }
 
     const std::vector<Instruction>& GetCode() const { return m_code; }
     /// Where each old instruction begins, as some are several now, and the end.
     const std::vector<int>& GetPlaces() const { return m_places; }
-    int GetStackSize() const { return m_stackSize; }
 
 private:
     bool Add(uint32_t instruction) {
@@ -60,9 +59,8 @@ private:
         }
 
         int b = instruction >> 15 & MAXARG_B, c = instruction >> 6 & MAXARG_C;
-        int freeRegister = m_oldStackSize;
-        if (getBMode(op) == OpArgK) b = ConvertOperand(b, freeRegister);
-        if (getCMode(op) == OpArgK) c = ConvertOperand(c, freeRegister);
+        if (getBMode(op) == OpArgK) b = ConvertOperand(b, m_stackSize);
+        if (getCMode(op) == OpArgK) c = ConvertOperand(c, m_stackSize + 1);
         switch (op) {
             case OP_LOADBOOL:
                 c = c != 0;
@@ -81,9 +79,7 @@ private:
                 b = 0;
                 break;
             case OP_TFORLOOP50:
-                // With many variables, Lua 5.0 itself leaves the stack for a moment.
                 ++c;
-                UseRegisters(a + 2 + 2 * c);
                 break;
             default:
                 break;
@@ -92,18 +88,15 @@ private:
         return true;
     }
 
-    /// An operand can name six constants less than in Lua 5.0. They are put into registers first.
-    int ConvertOperand(int operand, int& freeRegister) {
+    /// An operand can name six constants less than in Lua 5.0. They are put into a register first.
+    int ConvertOperand(int operand, int freeRegister) {
         constexpr int kFirstConstant = 250;
         if (operand < kFirstConstant) return operand;
         const int constant = operand - kFirstConstant;
         if (constant <= MAXINDEXRK) return RKASK(constant);
         m_code.push_back(CREATE_ABx(OP_LOADK, freeRegister, constant));
-        UseRegisters(freeRegister + 1);
-        return freeRegister++;
+        return freeRegister;
     }
-
-    void UseRegisters(int count) { m_stackSize = std::max(m_stackSize, count); }
 
     bool MendJumps() {
         const int count = int(m_places.size()) - 1;
@@ -118,8 +111,7 @@ private:
         return true;
     }
 
-    const int m_oldStackSize;
-    int m_stackSize;
+    const int m_stackSize;
     std::vector<Instruction> m_code;
     std::vector<int> m_places;
 };
@@ -165,7 +157,8 @@ private:
         result += ReadBytes(2);
         const bool hasArg = Read<uint8_t>() != 0;
         Write<uint8_t>(result, hasArg ? VARARG_HASARG | VARARG_ISVARARG | VARARG_NEEDSARG : 0);
-        CodeTranslator code(Read<uint8_t>());
+        const auto stackSize = Read<uint8_t>();
+        CodeTranslator code(stackSize);
 
         // The code comes last here, but first in the result.
         std::vector<uint32_t> lines(ReadCount(sizeof(uint32_t)));
@@ -188,7 +181,9 @@ private:
         for (uint32_t& instruction : instructions) instruction = uint32_t(ReadWord(m_instructionWidth));
         if (!code.Translate(instructions)) return false;
 
-        Write(result, uint8_t(code.GetStackSize()));
+        // There may be a constant more in each of two registers.
+        if (stackSize > MAXSTACK) return false;
+        Write(result, uint8_t(stackSize + 2));
         WriteArray(result, code.GetCode());
         result += constants;
         const std::vector<int>& places = code.GetPlaces();

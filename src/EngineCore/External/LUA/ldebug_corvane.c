@@ -36,13 +36,16 @@ static const char* PushErrorPosition(lua_State* L, char* chunk, int line, const 
 
 #define luaO_pushfstring(L, format, chunk, line, message) PushErrorPosition(L, chunk, line, message)
 #define luaG_checkcode luaG_checkcode51
+// Code of Lua 5.0 has two registers more than its compiler has given it.
+#undef MAXSTACK
+#define MAXSTACK 252
 #include "ldebug.c"
 #undef luaG_checkcode
 
 void lua_pushplace(lua_State* L) {
     lua_Debug ar;
-    int level = 1;
-    // A function that has ended with a call has no place any more.
+    int level = 0;
+    // Functions of C have no place, and one that has ended with a call has none any more.
     while (lua_getstack(L, level, &ar) && lua_getinfo(L, "Sl", &ar) && ar.currentline < 0) ++level;
     if (lua_getstack(L, level, &ar))
         PushErrorPosition(L, ar.short_src, ar.currentline, "");
@@ -92,8 +95,7 @@ static int IsSound(const Proto* f, int pc) {
         case OP_FORLOOP50:
             return a + 2 < f->maxstacksize;
         case OP_TFORLOOP50:
-            // The call has room for its function with two arguments, and for its results.
-            return c > 0 && a + 2 + c + (c > 3 ? c : 3) <= f->maxstacksize;
+            return c > 0 && a + 1 + c < f->maxstacksize;
         case OP_SETLIST50:
             return a + GETARG_Bx(i) % 32 + 1 < f->maxstacksize;
         default:

@@ -18,20 +18,20 @@ case OP_FORLOOP50: {
     continue;
 }
 case OP_TFORLOOP50: {
-    // The variables are the same ones in every round, too. The generator gets the first, and is called behind
-    // them.
+    // The variables are the same ones in every round, too. The generator gets the first. It is called behind all
+    // registers, where there is room for as many results as there are variables.
     const int count = GETARG_C(i);
-    StkId call = ra + 2 + count;
     if (ttistable(ra)) {
         setobjs2s(L, ra + 1, ra);
         setobj2s(L, ra, luaH_getstr(hvalue(gt(L)), luaS_newliteral(L, "next")));
     }
-    for (int n = 0; n < 3; ++n) setobjs2s(L, call + n, ra + n);
-    L->top = call + 3;
-    Protect(luaD_call(L, call, count));
+    Protect(luaD_checkstack(L, count + 3));
+    ra = RA(i);
+    for (int n = 0; n < 3; ++n) setobjs2s(L, L->top++, ra + n);
+    Protect(luaD_call(L, L->top - 3, count));
     L->top = L->ci->top;
     ra = RA(i) + 2;
-    for (int n = 0; n < count; ++n) setobjs2s(L, ra + n, ra + count + n);
+    for (int n = 0; n < count; ++n) setobjs2s(L, ra + n, L->top + n);
     if (!ttisnil(ra)) dojump(L, pc, GETARG_sBx(*pc));
     ++pc;
     continue;

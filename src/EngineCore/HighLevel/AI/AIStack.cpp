@@ -6,7 +6,9 @@
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/External/LUA/LuaChunk.h"
+#include "EngineCore/HighLevel/AI/ScriptWatch.h"
 #include "EngineCore/HighLevel/Object/Object.h"
+#include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
@@ -41,7 +43,7 @@ void PushArgument(lua_State* lua, const AIVariable& argument) {
         case AIVariable::kObject:
             if (Object* object = argument.GetObjectValue()) {
                 const uint32_t handle = Handle::Create(Handle::kObject, object);
-                return lua_pushlightuserdata(lua, reinterpret_cast<void*>(uintptr_t(handle)));
+                return lua_pushlightuserdata(lua, ScriptCall::ToUserData(handle));
             }
             break;
         default:
@@ -75,6 +77,7 @@ void AIStack::CreateLuaState() {
     m_lua = lua_open(Allocate);
     if (!m_lua) return;
     lua_atpanic(m_lua, Panic);
+    ScriptWatch::Start();
     // Each collection goes to its end. In small steps it falls behind a script that joins long texts.
     lua_gc(m_lua, LUA_GCSETSTEPMUL, 0);
     const bool isComplete = Protect([this](lua_State* lua) {
@@ -119,6 +122,7 @@ bool AIStack::Reinit() {
 void AIStack::Reset() {
     m_runningTable = nullptr;
     Handle::RemoveAll();
+    if (m_givesHints) ScriptCall::TellHandlesApart();
 }
 
 bool AIStack::RunProtected(void (*run)(lua_State*, void*), void* data) {
@@ -126,6 +130,7 @@ bool AIStack::RunProtected(void (*run)(lua_State*, void*), void* data) {
     AIStack* outer = std::exchange(s_running, this);
     const int status = lua_protect(m_lua, run, data);
     s_running = outer;
+    if (!outer) ScriptWatch::NoteReturn();
     if (status != 0) ReportError();
     // Lua doesn't collect garbage when memory is short, and nothing would work until it did.
     if (status == LUA_ERRMEM) CallGC(true);
@@ -145,10 +150,6 @@ void AIStack::ReportError() {
     lua_pop(m_lua, 1);
 }
 
-bool AIStack::IsNews(const String& subject) {
-    return m_reported.Add(subject, 0);
-}
-
 void AIStack::WarnOnce(const String& text) {
     // Some have numbers in them that are always new. So each place in the scripts has a share of its own; the
     // text begins with it.
@@ -156,7 +157,7 @@ void AIStack::WarnOnce(const String& text) {
     const String place = text.Left(uint32_t(std::max(text.FindFirst(": "), 0)));
     m_reported.Add(place, 0);
     const uint8_t* count = m_reported.Get(place);
-    if (!count || *count == kMaxCount || !IsNews(text)) return;
+    if (!count || *count == kMaxCount || !m_reported.Add(text, 0)) return;
     Log::Warning(Log::kScripting, text.GetText());
     if (++*m_reported.Get(place) == kMaxCount)
         Log::Warning(Log::kScripting, "More warnings like this one are left out");

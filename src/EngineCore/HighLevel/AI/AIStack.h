@@ -53,8 +53,7 @@ public:
     /// Whether somebody writes scripts here and wants to know of calls and events that do nothing: the
     /// variable CORVANE_HINTS is set. Players of the game hear nothing of them.
     bool GivesHints() const { return m_givesHints; }
-    /// Whether nobody has been told of it yet. Most of what scripts do wrong comes again in each frame.
-    bool IsNews(const String& subject);
+    /// Most of what scripts do wrong comes again in each frame.
     void WarnOnce(const String& text);
 
     void CallGC(bool forced);

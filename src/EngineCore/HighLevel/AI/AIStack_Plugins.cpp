@@ -54,7 +54,10 @@ void AIStack::PublishPluginPackage(lua_State* lua, const VRNX::AIPackage* packag
         ScriptCall(lua).PushValue(constant->value);
         lua_setfield(lua, -2, constant->name);
     }
-    lua_setfield(lua, LUA_GLOBALSINDEX, package->GetName());
+    // Whatever metatable scripts have given to their globals.
+    lua_pushstring(lua, package->GetName());
+    lua_insert(lua, -2);
+    lua_rawset(lua, LUA_GLOBALSINDEX);
 }
 
 bool AIStack::RegisterAllNativePluginsAPIPackages() {

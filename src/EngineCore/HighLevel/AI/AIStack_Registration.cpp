@@ -1,6 +1,15 @@
 #include "EngineCore/HighLevel/AI/AIStack.h"
 
+#include <strings.h>
+
+#include <algorithm>
+#include <cctype>
+#include <string>
+#include <string_view>
+
 #include "EngineCore/External/LUA/Lua50.h"
+#include "EngineCore/HighLevel/AI/AIEvent.h"
+#include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -73,6 +82,35 @@ int SetBaseVariable(lua_State* lua) {
     return lua_tocfunction(lua, lua_upvalueindex(1))(lua);
 }
 
+/// Whether somebody may have meant the event by that name: it has other capitals, or lacks one of its words.
+bool IsLike(std::string_view name, std::string_view event) {
+    const auto isSame = [&](const std::string& text) {
+        return text.size() == name.size() && strncasecmp(text.data(), name.data(), name.size()) == 0;
+    };
+    if (isSame(std::string(event))) return true;
+    // "onMove" and the like are names that games choose themselves.
+    if (std::count_if(event.begin(), event.end(), isupper) < 3) return false;
+    constexpr const char* kCapitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    for (size_t end, start = event.find_first_of(kCapitals); start < event.size(); start = end) {
+        end = std::min(event.find_first_of(kCapitals, start + 1), event.size());
+        if (isSame(std::string(event).erase(start, end - start))) return true;
+    }
+    return false;
+}
+
+/// Tells of handlers whose names are nearly those of the engine's events.
+void HintAtEvents(AIStack& stack, const AIModel& model) {
+    for (uint32_t i = 0; i < model.GetHandlers().GetCount(); ++i) {
+        const String& name = model.GetHandlers().GetKeyAt(i);
+        if (!AIModel::IsValidCustomHandlerName(name)) continue;
+        for (const AIEvent& event : kAIEvents) {
+            if (model.GetHandler(ConstString(event.name)) || !IsLike(name.GetText(), event.name)) continue;
+            stack.WarnOnce(String().Format("AI model '%s' handles '%s', but the event is '%s'",
+                                           model.GetName().GetText(), name.GetText(), event.name));
+        }
+    }
+}
+
 String GetFullName(const AIModel* model) {
     String name;
     if (!model->GetNamespace().IsEmpty()) (name += model->GetNamespace()) += '.';
@@ -138,6 +176,7 @@ bool AIStack::RegisterAIModel(AIModel* model) {
     for (const AIHandler& handler : model->GetHandlers().GetValues()) run(handler.script);
     changeTable(GiveGlobalsToMembers);
     CallGC(false);
+    if (m_givesHints) HintAtEvents(*this, *model);
 
     const bool added = m_models.Add(GetKey(model), {model, table});
     const String name = GetFullName(model);
@@ -188,7 +227,7 @@ void AIStack::UnregisterAllAIModels() {
 
 void AIStack::Publish(lua_State* lua, const ScriptAPIFunction* function) {
     if (!function->name || m_registeredMembers.Contains(GetKey(function))) return;
-    lua_pushcfunction(lua, function->luaFunction);
+    ScriptCall::PushFunction(lua, *function, m_givesHints);
     SetField(lua, function->name);
     m_registeredMembers.AddEmpty(GetKey(function));
 }

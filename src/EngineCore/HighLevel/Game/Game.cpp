@@ -28,7 +28,6 @@ Game::Game(const String& name) : m_name(name) {
     // What scripts read here. No quality of shadows is quite that with which games begin.
     TellShadowOptions();
     m_options[kOptionDynamicShadowsQuality] = 2;
-    m_options[kOptionHardwareOcclusion] = m_renderingOptions.occlusionCulling;
     m_options[kOptionAudioMasterVolume] = 255;
     m_options[kOptionTexturesAnisotropyLevel] = 1;
     m_options[kOptionRenderingEnabled] = 1;

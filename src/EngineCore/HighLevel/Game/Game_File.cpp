@@ -172,6 +172,7 @@ void Game::LoadOptionsData(File& file) {
         SetOption(option, value, false);
         ApplyOption(option);
     });
+    TellShadowOptions();
 }
 
 bool Game::SaveEditionData(File& file) const {

@@ -28,6 +28,7 @@ void Game::SetOption(uint32_t option, uint32_t value, bool apply) {
     if (!apply) return;
     if (m_hostCallbacks.option) m_hostCallbacks.option(option, value);
     ApplyOption(option);
+    TellShadowOptions();
 }
 
 void Game::ApplyOption(uint32_t option) {
@@ -94,7 +95,6 @@ void Game::ApplyShadowsQuality(uint32_t quality) {
     m_renderingOptions.softShadows = chosen.soft;
     m_renderingOptions.shadowSampleCount = chosen.sampleCount;
     m_renderingOptions.shadowMapSize = 1024;
-    TellShadowOptions();
 }
 
 void Game::TellShadowOptions() {
@@ -102,6 +102,8 @@ void Game::TellShadowOptions() {
     m_options[kOptionDynamicShadowsBufferSize] = m_renderingOptions.shadowMapSize;
     m_options[kOptionDynamicShadowsScreenSpaceBlur] = m_renderingOptions.softShadows;
     m_options[kOptionDynamicShadowsPCFSampleCount] = m_renderingOptions.shadowSampleCount;
+    m_options[kOptionDynamicShadowsConstantSampling] = m_renderingOptions.fixedShadowResolution;
+    m_options[kOptionHardwareOcclusion] = m_renderingOptions.occlusionCulling;
 }
 
 }  // namespace Corvane::EngineCore

@@ -13,7 +13,8 @@ namespace {
 /// Reads a variable of the running instance; two arguments set it first.
 const AIVariable* AccessVariable(AIInstance& instance, const String& name, ScriptCall& call) {
     AIVariable* variable = instance.GetVariable(name);
-    if (variable && call.GetArgumentCount() == 2) AnyArgument{call, 2}.StoreIn(*variable);
+    if (variable && call.GetArgumentCount() == 2 && !AnyArgument{call, 2}.StoreIn(*variable))
+        call.Hint(String().Format("the variable '%s' can't hold such a value", name.GetText()).GetText());
     return variable;
 }
 

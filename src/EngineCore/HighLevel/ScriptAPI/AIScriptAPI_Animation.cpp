@@ -20,7 +20,7 @@ template <auto kField>
 constexpr auto Get = [](const Layer& layer) { return (*layer).*kField; };
 
 /// For scripts, clips have numbers up to 255.
-void SetCurrentClip(AnimController& controller, uint8_t layer, uint32_t clip, ScriptCall& call) {
+void SetCurrentClip(AnimController& controller, uint8_t layer, uint32_t clip, const ScriptCall& call) {
     controller.ChangeClip(layer, call.IsNative() ? clip : uint8_t(clip));
 }
 

@@ -6,6 +6,14 @@
 
 namespace Corvane::EngineCore {
 
+HUDElement* ReadComponent(std::initializer_list<HUDElement::Type> types, const ScriptCall& call,
+                          uint32_t& position) {
+    HUDElement* component = call.Get<HUDElement*>(position++);
+    if (component && std::find(types.begin(), types.end(), component->GetType()) == types.end())
+        call.Hint("is for components of another type");
+    return component;
+}
+
 namespace {
 
 using SoundBankName = NamedResource<SoundBank, Resource::kSoundBank>;
@@ -14,6 +22,7 @@ using TemplateName = NamedResource<HUDTemplate, Resource::kHUDTemplate>;
 /// A tag that may be missing.
 struct OptionalTag {
     static constexpr const char* kLetters = "s";
+    static constexpr bool kIsOptional = true;
     const char* text;
 };
 OptionalTag ReadArgument(ArgumentType<OptionalTag>, const ScriptCall& call, uint32_t& position) {
@@ -141,7 +150,8 @@ constexpr ScriptFunction kTreeFunctions[] = {
      [](CurrentHUDTree tree) { return GetResourceName(tree->GetSoundBank()); }},
     {"playSound", "", "hUser, nSoundIndex, nVolume, bLoop",
      [](HUDTree& tree, uint32_t sound, ByteLevel volume, bool loop, const ScriptCall& call) {
-         if (!tree.HasSound(sound)) call.Hint("hud.setSoundBank has set no bank with a sound of that number");
+         if (!tree.HasSound(sound))
+             call.Hint("did nothing: hud.setSoundBank has set no bank with a sound of that number");
          tree.PlaySound(sound, volume, loop);
      }},
     {"pauseSound", "", "hUser, nSoundIndex", [](HUDTree& tree, uint32_t sound) { tree.PauseSound(sound); }},

@@ -15,16 +15,22 @@ extern const ScriptConstant kHUDConstants[176];
 
 /// From 0 to 100 between the edges of the parent or screen, from left to right and from bottom to top.
 struct HUDPositionUnit {
+    static constexpr const char* kName = PercentUnit::kName;
     static float ToEngine(float percent) { return percent * 0.02f - 1; }
     static float ToScript(float position) { return 50 + 50 * position; }
 };
 using HUDPosition = InUnit<HUDPositionUnit, Vector2>;
 /// In percents of the parent or screen.
 struct HUDSizeUnit {
+    static constexpr const char* kName = PercentUnit::kName;
     static float ToEngine(float percent) { return percent * 0.02f; }
     static float ToScript(float size) { return 50 * size; }
 };
 using HUDSize = InUnit<HUDSizeUnit, Vector2>;
+
+/// For functions that mean components of these types. The others take the same, and never show it.
+HUDElement* ReadComponent(std::initializer_list<HUDElement::Type> types, const ScriptCall& call,
+                          uint32_t& position);
 
 // Bodies of functions that give or set a field of a component. T is its type for scripts.
 

@@ -35,6 +35,11 @@ std::optional<Only<kType>> ReadArgument(ArgumentType<Only<kType>>, const ScriptC
     return Only<kType>{*component};
 }
 
+struct MillisecondUnit {
+    static constexpr const char* kName = "milliseconds";
+    static float ToScript(float seconds) { return 1000 * seconds; }
+};
+
 /// Whatever is opened, the old movie goes before: the same one then begins anew.
 template <typename Open>
 bool SetMovie(HUDElement& component, Open open) {
@@ -68,7 +73,7 @@ constinit const ScriptFunction kHUDDisplayFunctions[] = {
     {"getMoviePlaybackProgress", "nProgress", "hComponent",
      CallAs<&GFXMovie::GetPlaybackProgress, ByteLevel(const GFXMovie&)>},
     {"getMoviePlaybackCursor", "nCursor", "hComponent",
-     [](const GFXMovie& movie) { return 1000 * movie.GetPlaybackCursor(); }},
+     CallAs<&GFXMovie::GetPlaybackCursor, InUnit<MillisecondUnit>(const GFXMovie&)>},
     {"setMovieTransparentColor", "", "hComponent, nRed, nGreen, nBlue, nTolerance",
      [](GFXMovie& movie, uint8_t red, uint8_t green, uint8_t blue, int32_t tolerance) {
          if (int16_t(tolerance) < 0) return movie.SetTransparentColor({});

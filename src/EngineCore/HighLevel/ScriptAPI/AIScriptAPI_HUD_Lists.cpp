@@ -5,6 +5,10 @@
 
 namespace Corvane::EngineCore {
 
+static HUDElement* ReadArgument(ArgumentType<HUDElement&>, const ScriptCall& call, uint32_t& position) {
+    return ReadComponent({HUDElement::kTypeList}, call, position);
+}
+
 namespace {
 
 std::optional<uint32_t> AddItem(HUDElement& list, const String& text) {

@@ -5,6 +5,12 @@
 
 namespace Corvane::EngineCore {
 
+static HUDElement* ReadArgument(ArgumentType<HUDElement&>, const ScriptCall& call, uint32_t& position) {
+    return ReadComponent(
+        {HUDElement::kTypeLabel, HUDElement::kTypeEdit, HUDElement::kTypeCheck, HUDElement::kTypeButton},
+        call, position);
+}
+
 namespace {
 
 constexpr auto SetText = Call<&HUDElement::SetText>;

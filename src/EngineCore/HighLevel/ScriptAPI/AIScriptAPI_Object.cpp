@@ -26,6 +26,7 @@ namespace {
 
 struct Rotation {
     static constexpr const char* kLetters = "nnn";
+    static constexpr const char* kUnit = DegreeUnit::kName;
     Quaternion value;
 
     operator const Quaternion&() const { return value; }

@@ -81,6 +81,9 @@ void SetPixels(GFXPixelMap& map, const ScriptCall& call) {
 constexpr ScriptFunction kPluginFunctions[] = {
     {"getPixels", "", "hPixelMap", Call<GetPixels>},
     {"setPixels", "", "hPixelMap, hPixels", Call<SetPixels>},
+    {"applyLaplace", "", "hPixelMap", Call<&GFXPixelMap::ApplyFilterLaplace>},
+    {"applySharpen", "", "hPixelMap", Call<&GFXPixelMap::ApplyFilterSharpen>},
+    {"applyBoxBlur", "", "hPixelMap, nRadius", Call<&GFXPixelMap::ApplyFilterBox>},
 };
 
 constexpr ScriptConstant kConstants[] = {

@@ -23,7 +23,7 @@ constexpr auto Ignore = [](SoundController&, uint32_t, float) {};
 constexpr ScriptFunction kFunctions[] = {
     {"play", "", "hObject, nSoundIndex, nVolume, bLoop, nPriority",
      [](SoundController& controller, uint32_t sound, float volume, bool loop, float, const ScriptCall& call) {
-         if (!controller.HasSound(sound)) call.Hint("the object has no sound of that number");
+         if (!controller.HasSound(sound)) call.Hint("did nothing: the object has no sound of that number");
          controller.PlaySound(sound, volume, loop);
      }},
     {"pause", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::PauseSound>},

@@ -1,5 +1,6 @@
 #include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
 
+#include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
@@ -13,25 +14,24 @@ namespace {
 /// For arguments that were not given.
 constexpr VRNX::AIVariable kMissing{};
 
-/// As the documentation has it, with its package: "light.setActive ( hObject, bActive )". Several functions
-/// may have one body; the name that the script uses tells which it is, if Lua knows it.
-String Describe(lua_CFunction function, const char* name) {
-    String description;
+/// Null for a function that isn't the engine's own.
+const ScriptPackage* FindPackage(const ScriptAPIFunction& function) {
     for (const ScriptPackage* package : AIScriptAPI::GetEnginePackages()) {
-        for (uint32_t i = 0; i < package->GetFunctionsCount(); ++i) {
-            const ScriptAPIFunction& entry = *package->GetFunctionAt(i);
-            const bool isNamed = name && std::strcmp(entry.name, name) == 0;
-            if (entry.luaFunction == function && (isNamed || description.IsEmpty()))
-                description.Format("%s.%s ( %s )", package->GetName(), entry.name, entry.arguments);
-        }
+        for (uint32_t i = 0; i < package->GetFunctionsCount(); ++i)
+            if (package->GetFunctionAt(i) == &function) return package;
     }
-    return description;
+    return nullptr;
 }
 
 }  // namespace
 
 template <typename Function>
-bool ScriptCall::Protect(Function function) const {
+bool ScriptCall::Protect(size_t size, Function function) const {
+    // To be protected takes half as long as most texts do.
+    if (LUAMemoryWrapper_HasPlentyFor(size)) {
+        function(m_lua);
+        return true;
+    }
     const auto run = [](lua_State* lua, void* data) { (*static_cast<Function*>(data))(lua); };
     if (lua_protect(m_lua, run, &function) == 0) return true;
     m_lacksMemory = true;
@@ -106,7 +106,7 @@ const char* ScriptCall::GetText(uint32_t position) const {
     if (!m_lua) return GetNative(position).GetStringValue();
     // A number becomes a text where it is.
     if (lua_type(m_lua, int(position)) == LUA_TNUMBER &&
-        !Protect([position](lua_State* lua) { lua_tostring(lua, int(position)); }))
+        !Protect(0, [position](lua_State* lua) { lua_tostring(lua, int(position)); }))
         return nullptr;
     return lua_tostring(m_lua, int(position));
 }
@@ -159,22 +159,42 @@ int ScriptCall::Finish() const {
     return m_resultCount;
 }
 
-void ScriptCall::Hint(const char* reason) const {
-    AIStack* stack = AIStack::GetRunning();
-    const AIInstance* instance = AIInstance::GetRunningInstance();
-    if (!m_lua || !stack || !stack->GivesHints() || !instance) return;
+void ScriptCall::PushFunction(lua_State* lua, const ScriptAPIFunction& function, bool givesHints) {
+    const ScriptPackage* package = givesHints && function.flag == 0 ? FindPackage(function) : nullptr;
+    if (!package) return lua_pushcfunction(lua, function.luaFunction);
+    lua_pushlightuserdata(lua, const_cast<ScriptPackage*>(package));
+    lua_pushlightuserdata(lua, const_cast<ScriptAPIFunction*>(&function));
+    lua_pushcclosure(lua, CallWithHints, 2);
+}
 
-    lua_Debug call;
-    lua_getstack(m_lua, 0, &call);
-    lua_getinfo(m_lua, "nf", &call);
-    const lua_CFunction function = lua_tocfunction(m_lua, -1);
-    lua_pop(m_lua, 1);
-    const char* model = instance->GetModel()->GetName().GetText();
-    if (!stack->IsNews(String().Format("%p %s", reinterpret_cast<void*>(function), model))) return;
+int ScriptCall::CallWithHints(lua_State* lua) {
+    const auto* function = static_cast<const ScriptFunction*>(
+        static_cast<ScriptAPIFunction*>(lua_touserdata(lua, lua_upvalueindex(2))));
+    const ScriptCall call(lua);
+    const uint32_t count = call.GetArgumentCount();
+    for (uint32_t i = 1; i <= count; ++i) {
+        const uint32_t handle = call.GetHandleIndex(i);
+        if (handle && lua_touserdata(lua, int(i)) != ToUserData(handle))
+            call.Hint(
+                "got a handle that has ended with its event: keep objects in a table, or by their tags");
+    }
+    if (count < function->GetNeededArgumentCount())
+        call.Hint("lacks arguments, which count as 0, false or nil");
+    return function->luaFunction(lua);
+}
+
+void ScriptCall::Hint(const char* text) const {
+    AIStack* stack = AIStack::GetRunning();
+    if (!m_lua || !stack || !stack->GivesHints()) return;
+    const auto* package = static_cast<ScriptPackage*>(lua_touserdata(m_lua, lua_upvalueindex(1)));
+    const auto* function = static_cast<ScriptAPIFunction*>(lua_touserdata(m_lua, lua_upvalueindex(2)));
     lua_pushplace(m_lua);
-    Log::WarningF(Log::kScripting, "%s%s did nothing: %s", lua_tostring(m_lua, -1),
-                  Describe(function, call.name).GetText(), reason);
+    String line = lua_tostring(m_lua, -1);
     lua_pop(m_lua, 1);
+    // Those of models, such as their variables, are not documented.
+    if (function)
+        line += String().Format("%s.%s ( %s ) ", package->GetName(), function->name, function->arguments);
+    stack->WarnOnce(line += text);
 }
 
 void ScriptCall::HintAtMissingObject(uint32_t position) const {
@@ -182,13 +202,13 @@ void ScriptCall::HintAtMissingObject(uint32_t position) const {
     const AIStack* stack = AIStack::GetRunning();
     if (!stack || !stack->GivesHints()) return;
     const char* state = GetHandle(position) ? "lacks what it needs" : "is nil or gone";
-    Hint(String().Format("argument %u %s", position, state).GetText());
+    Hint(String().Format("did nothing: argument %u %s", position, state).GetText());
 }
 
 lua_State* ScriptCall::AddLuaResult() {
     // A script function finds room for `LUA_MINSTACK` values; some of it is for what the functions here need.
     bool hasRoom = m_resultCount < LUA_MINSTACK / 2;
-    if (!hasRoom) Protect([&](lua_State* lua) { hasRoom = lua_checkstack(lua, 2); });
+    if (!hasRoom) Protect(0, [&](lua_State* lua) { hasRoom = lua_checkstack(lua, 2); });
     if (!hasRoom) {
         if (!m_hasLostResults) Log::Error(Log::kScripting, "Too many results : the last ones are lost");
         m_hasLostResults = true;
@@ -230,7 +250,7 @@ void ScriptCall::PushText(const char* text, uint32_t length) {
         result.text = VRNX::AIVariable::GetStringPoolBufferAndCopy(length + 1, text);
     } else if (lua_State* lua = AddLuaResult()) {
         lua_pushnil(lua);
-        Protect([=](lua_State* lua) {
+        Protect(length, [=](lua_State* lua) {
             lua_pushlstring(lua, text, length);
             lua_replace(lua, -2);
         });
@@ -258,7 +278,7 @@ void ScriptCall::PushValue(const VRNX::AIVariable& value) {
             return PushBoolean(value.boolean);
         case VRNX::AIVariable::kHandle:
             if (lua_State* lua = AddLuaResult()) {
-                lua_pushlightuserdata(lua, reinterpret_cast<void*>(uintptr_t(value.handle)));
+                lua_pushlightuserdata(lua, ToUserData(value.handle));
             }
             return;
         default:

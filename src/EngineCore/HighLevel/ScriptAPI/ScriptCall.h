@@ -151,18 +151,31 @@ public:
     /// that needs a destructor.
     int Finish() const;
 
-    /// Tells whoever writes the script why the call does nothing, once for each function and AI model.
-    void Hint(const char* reason) const;
+    /// Tells whoever writes the script what is wrong with the call, once for each place in the scripts. The
+    /// text goes on after the function's name.
+    void Hint(const char* text) const;
     void HintAtMissingObject(uint32_t position) const;
+    /// Pushes a function as scripts call it.
+    static void PushFunction(lua_State* lua, const ScriptAPIFunction& function, bool givesHints);
+
+    /// A handle as scripts hold it. What is above its own bits makes no difference, but for hints.
+    static void* ToUserData(uint32_t handle) {
+        return reinterpret_cast<void*>(uint64_t(s_eventNumber) << 32 | handle);
+    }
+    /// The handles have ended with their event. Those of the next one are known from them.
+    static void TellHandlesApart() { ++s_eventNumber; }
 
 private:
-    /// Runs code that may need memory. Lua's error would leave the function past all destructors.
+    static int CallWithHints(lua_State* lua);
+    /// Runs code that may need as much memory. Lua's error would leave the function past all destructors.
     template <typename Function>
-    bool Protect(Function function) const;
+    bool Protect(size_t size, Function function) const;
     const VRNX::AIVariable& GetNative(uint32_t position) const;
     /// Counts a result. Null when a script's stack has no room for it.
     lua_State* AddLuaResult();
     VRNX::AIVariable& AddNativeResult() { return m_results[m_resultCount++] = VRNX::AIVariable(); }
+
+    static inline uint32_t s_eventNumber = 0;
 
     lua_State* m_lua = nullptr;
     int m_nativeCount = 0;

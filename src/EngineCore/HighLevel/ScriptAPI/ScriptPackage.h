@@ -90,6 +90,14 @@ constexpr bool TakeNames(const char*& names, const char* letters) {
     return true;
 }
 
+/// Whether a call may go without this parameter. Another type of a package's own has `kIsOptional`.
+template <typename T>
+constexpr bool IsOptional = std::same_as<T, MoreArguments> || requires {
+    T::kIsOptional;
+};
+template <typename T>
+constexpr bool IsOptional<std::optional<T>> = true;
+
 namespace {
 /// Another type in each file: packages may read a class of the engine in ways of their own.
 struct ThisFile;
@@ -119,6 +127,19 @@ public:
     static constexpr bool FitsArguments(const char* names) {
         constexpr bool readsMore = (std::same_as<std::remove_cvref_t<Parameters>, ScriptCall> || ...);
         return (TakeNames(names, kLetters<std::remove_cvref_t<Parameters>>) && ...) && (!*names || readsMore);
+    }
+    static constexpr uint32_t CountNeededArguments() {
+        uint32_t count = 0;
+        bool isNeeded = true;
+        ((isNeeded &= !IsOptional<std::remove_cvref_t<Parameters>>,
+          count += isNeeded ? uint32_t(CountLetters(kLetters<std::remove_cvref_t<Parameters>>)) : 0),
+         ...);
+        return count;
+    }
+    static constexpr const char* GetUnit() {
+        const char* unit = kUnit<std::decay_t<Result>>;
+        ((unit = *unit ? unit : kUnit<std::remove_cvref_t<Parameters>>), ...);
+        return unit;
     }
     static constexpr bool FitsResults(const char* names) {
         if constexpr (!std::is_void_v<Neutral>) {
@@ -205,7 +226,9 @@ public:
                             results,
                             arguments,
                             "",
-                            0} {
+                            0},
+          m_neededArgumentCount(Entry<Body, Options...>::CountNeededArguments()),
+          m_unit(Entry<Body, Options...>::GetUnit()) {
         (Set(options), ...);
         // Those that aren't documented may have no texts.
         if (flag == 0 && !Entry<Body, Options...>::FitsArguments(arguments)) ArgumentNamesDoNotFitTheBody();
@@ -218,6 +241,11 @@ public:
     constexpr uint32_t GetNativeIdentifier(const char* package) const {
         return m_nativeIdentifier ? m_nativeIdentifier : VRNX::GetFunctionIdentifier(package, name);
     }
+
+    /// Without optional ones at the end.
+    constexpr uint32_t GetNeededArgumentCount() const { return m_neededArgumentCount; }
+    /// Of its numbers, such as "degrees". Empty when they are what everybody expects.
+    constexpr const char* GetUnit() const { return m_unit; }
 
 private:
     template <typename... Options>
@@ -247,6 +275,8 @@ private:
     constexpr void Set(ElseResults<kValues...>) {}
 
     uint32_t m_nativeIdentifier = 0;
+    uint32_t m_neededArgumentCount = 0;
+    const char* m_unit = "";
 };
 
 struct ScriptConstant : ScriptAPIConstant {
@@ -283,7 +313,7 @@ public:
         return count;
     }
     uint32_t GetConstantsCount() const override { return uint32_t(m_constants.size()); }
-    const ScriptAPIFunction* GetFunctionAt(uint32_t index) const override {
+    const ScriptFunction* GetFunctionAt(uint32_t index) const override {
         const Functions* table = m_tables.data();
         for (; index >= table->size(); ++table) index -= uint32_t(table->size());
         return &(*table)[index];

@@ -39,6 +39,7 @@ struct XMLAttr;
 
 /// A colour that scripts give and get as four numbers from 0 to 255, not as three from 0 to 1.
 struct ByteColor : GFXColor {
+    static constexpr const char* kUnit = "0 to 255";
     ByteColor() = default;
     ByteColor(const GFXColor& color) : GFXColor(color) {}
 };
@@ -51,6 +52,7 @@ struct AlphaColor : GFXColor {
 /// A number, or a vector of them, for which scripts have another unit. It holds what the engine has.
 template <typename Unit, typename T = float>
 struct InUnit {
+    static constexpr const char* kUnit = Unit::kName;
     T value{};
 
     constexpr InUnit() = default;
@@ -58,14 +60,17 @@ struct InUnit {
     constexpr operator const T&() const { return value; }
 };
 struct DegreeUnit {
+    static constexpr const char* kName = "degrees";
     static float ToEngine(float degrees) { return degrees * Math::kDegreesToRadians; }
     static float ToScript(float radians) { return radians * Math::kRadiansToDegrees; }
 };
 struct PercentUnit {
+    static constexpr const char* kName = "percent";
     static float ToEngine(float percent) { return percent * 0.01f; }
     static float ToScript(float fraction) { return fraction * 100; }
 };
 struct ByteUnit {
+    static constexpr const char* kName = "0 to 255";
     static float ToEngine(float level) { return Math::Saturate(level * 0.003921569f); }
     static float ToScript(float fraction) { return fraction * 255; }
 };
@@ -77,6 +82,7 @@ using ByteLevel = InUnit<ByteUnit>;
 /// A rotation that scripts give and get as three angles in degrees.
 struct EulerAngles {
     static constexpr const char* kLetters = "nnn";
+    static constexpr const char* kUnit = DegreeUnit::kName;
     Quaternion value;
 
     EulerAngles() = default;
@@ -237,6 +243,15 @@ constexpr auto kJoinedLetters = [] {
 }();
 template <typename... T>
 constexpr const char* kLetters<std::tuple<T...>> = kJoinedLetters<T...>.data();
+
+/// What the documentation says of a type's numbers, unless they are what everybody expects.
+template <typename T>
+constexpr const char* kUnit = "";
+template <typename T>
+requires requires {
+    T::kUnit;
+}
+constexpr const char* kUnit<T> = T::kUnit;
 
 /// The kind of the handles that stand for a class, or 0.
 template <typename T>

@@ -147,7 +147,7 @@ TEST(LuaChunkTest, RunsWhatLua50HasCompiled) {
         const std::string code = ReadLua50Chunk(name);
         // As Lua 5.0 has it.
         EXPECT_EQ(GetResult(code),
-                  "32 33 250 7 8 nil 999 4000 no false 3 3 1 0 0 0 2 2 3 4 3 4 6 8 nil 1 x 2 y ")
+                  "32 33 250 7 8 nil 999 4000 no false 3 3 1 0 0 0 2 2 3 4 3 4 6 8 nil 1 x 2 y 1 150 2 150 ")
             << name;
 
         std::string result;

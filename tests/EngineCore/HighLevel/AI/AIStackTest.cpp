@@ -6,6 +6,7 @@
 
 #include "EngineCore/External/LUA/LUAMemoryWrapper.h"
 #include "EngineCore/HighLevel/AI/AIController.h"
+#include "EngineCore/HighLevel/AI/ScriptWatch.h"
 #include "EngineCore/HighLevel/ScriptAPI/AINativeAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
@@ -182,6 +183,28 @@ TEST_F(AIStackTest, TheGameGoesOnAfterAFailingScript) {
     }
     EXPECT_TRUE(m_stack.RunCommand(""));
     EXPECT_FALSE(m_stack.RunCommand("return return"));
+}
+
+TEST_F(AIStackTest, CallsOfAllCoroutinesCountTogether) {
+    // Each goes as deep as it can and then, through the engine, to the next one.
+    m_act = [this] { m_stack.RunCommand("again ( )"); };
+    EXPECT_TRUE(m_stack.RunCommand(
+        "local function deep ( ) if not pcall ( deep ) then act ( ) end end "
+        "again = function ( ) coroutine.wrap ( deep ) ( ) end again ( ) trace ( 'alive' )"));
+    EXPECT_EQ(TakeTrace(), "alive");
+}
+
+TEST_F(AIStackTest, ScriptsThatRunOnCanBeEnded) {
+    ScriptWatch::EndLongRuns(true);
+    for (const char* command : {"while true do end", "\nlocal function f ( ) return f ( ) end f ( )",
+                                "\n\ncoroutine.wrap ( function ( ) while true do end end ) ( )"}) {
+        Testing::LogCapture log;
+        EXPECT_FALSE(m_stack.RunCommand(command));
+        const auto lines = log.Take();
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_THAT(lines[0].second, testing::ContainsRegex("Line [123].*: ended"));
+    }
+    ScriptWatch::EndLongRuns(false);
 }
 
 TEST_F(AIStackTest, FailingScriptsSayOnceWhatIsWrong) {

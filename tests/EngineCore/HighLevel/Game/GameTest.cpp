@@ -360,6 +360,7 @@ TEST_F(GameTest, OptionsReachTheirParts) {
     Testing::LogCapture log;
     EXPECT_FALSE(get(kOptionDynamicShadowsBufferCount, 1).cascadedShadows);
     EXPECT_EQ(get(kOptionDynamicShadowsBufferCount, 5).shadowCascadeCount, 1);
+    EXPECT_EQ(m_game->GetOption(kOptionDynamicShadowsBufferCount), 1u);
     EXPECT_EQ(get(kOptionDynamicShadowsBufferSize, 4096).shadowMapSize, 4096);
     EXPECT_EQ(get(kOptionDynamicShadowsBufferSize, 1000).shadowMapSize, 4096);
     EXPECT_EQ(log.Take().size(), 2u);

@@ -125,6 +125,12 @@ TEST_P(AIScriptAPI_PixelMapTest, PluginsWorkOnThePixelsThemselves) {
     Expect({{"pixelmap.getPixel ( map, 7, 3 )", "0, 0, 0, 0"}, {"pixelmap.lock ( map )", "true"}});
     EXPECT_EQ(setPixels(2, arguments, nullptr), 0);
     Expect({{"pixelmap.getPixel ( map, 7, 3 )", "1, 2, 3, 4"}});
+    // Nothing stands out there.
+    const VRNX::NativeFunction applyLaplace =
+        natives.GetCallback(VRNX::GetFunctionIdentifier("pixelmap", "applyLaplace"));
+    ASSERT_TRUE(applyLaplace);
+    EXPECT_EQ(applyLaplace(1, arguments, nullptr), 0);
+    Expect({{"pixelmap.getPixel ( map, 4, 2 )", "0, 0, 0, 0"}});
     arguments[1] = VRNX::AIVariable::Number(5);
     EXPECT_EQ(setPixels(2, arguments, nullptr), 0);
 }

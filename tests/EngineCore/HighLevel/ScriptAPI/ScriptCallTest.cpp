@@ -17,13 +17,16 @@ struct Hints {
 
 struct ScriptHintsTest : private Hints, Testing::AITest {
     ScriptHintsTest() {
-        for (ScriptPackage* package : {&AIScriptAPI_Dynamics, &AIScriptAPI_Object, &AIScriptAPI_Sound})
+        m_game->CreatePlayer(0, true);
+        for (ScriptPackage* package :
+             {&AIScriptAPI_Dynamics, &AIScriptAPI_HUD, &AIScriptAPI_Object, &AIScriptAPI_Sound})
             m_game->GetAIStack()->RegisterScriptAPIPackage(package);
     }
 
     /// What is logged while an object's model does something twice, in the lines behind its first ten.
     std::vector<std::string> Run(const char* body) {
         const Ref<AIModel> model = CreateModel("M", {}, {});
+        model->AddVariable("nCount", AIVariable::kNumber);
         model->AddHandler("run", "", false, "", body);
         const Ref<Object> object = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
         object->CreateAIController();
@@ -43,7 +46,7 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
 
 }  // namespace
 
-TEST_F(ScriptHintsTest, TellsOnceOfCallsThatDoNothing) {
+TEST_F(ScriptHintsTest, TellsOnceOfEachCallThatGoesWrong) {
     const std::vector<std::string> lines = {
         "[Handler] M.run (line 12): dynamics.setMass ( hObject, nMass ) did nothing: argument 1 lacks what "
         "it needs",
@@ -51,6 +54,15 @@ TEST_F(ScriptHintsTest, TellsOnceOfCallsThatDoNothing) {
         "or gone",
         "[Handler] M.run (line 16): sound.play ( hObject, nSoundIndex, nVolume, bLoop, nPriority ) did "
         "nothing: the object has no sound of that number",
+        "[Handler] M.run (line 17): dynamics.setMass ( hObject, nMass ) did nothing: argument 1 lacks what "
+        "it needs",
+        "[Handler] M.run (line 18): object.setVisible ( hObject, bVisible ) lacks arguments, which count as "
+        "0, false or nil",
+        "[Handler] M.run (line 19): the variable 'nCount' can't hold such a value",
+        "[Handler] M.run (line 20): hud.setLabelText ( hComponent, sText ) is for components of another type",
+        // When the handler runs again.
+        "[Handler] M.run (line 22): object.isVisible ( hObject ) got a handle that has ended with its event: "
+        "keep objects in a table, or by their tags",
     };
     // Whoever asks for a result learns it from that.
     EXPECT_EQ(Run("local hSelf = this.getObject ( )\n"
@@ -58,7 +70,13 @@ TEST_F(ScriptHintsTest, TellsOnceOfCallsThatDoNothing) {
                   "object.setVisible ( nil, true )\n"
                   "object.setVisible ( hSelf, true )\n"
                   "dynamics.getMass ( hSelf )\n"
-                  "sound.play ( hSelf, 0, 1, false, 0 )"),
+                  "sound.play ( hSelf, 0, 1, false, 0 )\n"
+                  "dynamics.setMass ( hSelf, 3 )\n"
+                  "object.setVisible ( hSelf )\n"
+                  "this.nCount ( hSelf )\n"
+                  "hud.setLabelText ( hud.newComponent ( nil, hud.kComponentTypePicture ), '' )\n"
+                  "hKept = hKept or hSelf\n"
+                  "object.isVisible ( hKept )"),
               lines);
 }
 
@@ -69,6 +87,21 @@ TEST_F(ScriptHintsTest, TellsOfEventsThatNobodyHandles) {
     EXPECT_EQ(Run("this.sendEvent ( 'onTypo' ) object.sendEvent ( this.getObject ( ), 'N', 'run' )\n"
                   "this.sendStateChange ( 'Typo' )"),
               lines);
+}
+
+TEST_F(ScriptHintsTest, TellsOfHandlersThatNoEventHas) {
+    const Ref<AIModel> model = CreateModel("M", {}, {});
+    for (const char* name : {"oninit", "onMouseDown", "onMouseButtonUp", "onUp", "onMove", "onMouse"})
+        model->AddHandler(name, "", AIModel::IsValidCustomHandlerName(name), "", "");
+    Testing::LogCapture log;
+    m_game->GetAIStack()->RegisterAIModel(model);
+    std::vector<std::string> lines;
+    for (const auto& [category, text] : log.Take()) lines.push_back(text);
+    EXPECT_EQ(lines, (std::vector<std::string>{
+                         "AI model 'M' handles 'oninit', but the event is 'onInit'",
+                         "AI model 'M' handles 'onMouseDown', but the event is 'onMouseButtonDown'",
+                         "Registered AIModel 'M'",
+                     }));
 }
 
 }  // namespace Corvane::EngineCore
