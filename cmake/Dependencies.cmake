@@ -3,7 +3,7 @@
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 pkg_check_modules(SYSTEM_LIBRARIES REQUIRED IMPORTED_TARGET
-    sdl2 SDL2_mixer glesv2 ode zlib libmd libjpeg freetype2 ogg vorbis vorbisenc vorbisfile theoradec)
+    sdl2 sndfile glesv2 ode zlib libmd libjpeg freetype2 ogg vorbis vorbisenc vorbisfile theoradec)
 # Tests and benchmarks make their own films.
 pkg_check_modules(MOVIE_ENCODER REQUIRED IMPORTED_TARGET theoraenc)
 # A test stands in for a service of the system.

@@ -222,8 +222,10 @@ void CopyResources(const std::filesystem::path& from, const std::filesystem::pat
         const std::string folder = *name.begin(), ending = path.extension();
         if (folder == "Fonts" && (ending == ".ttf" || ending == ".otf") && MakeFont(path)) continue;
         fs::path target = to / name;
-        if (folder == "Sounds" && (ending == ".ogg" || ending == ".wav")) target.replace_extension("snd");
-        if (folder == "Musics" && ending == ".ogg") target.replace_extension("mus");
+        const bool isSound = ending == ".ogg" || ending == ".wav";
+        const bool isMusic = isSound || ending == ".mp3" || ending == ".flac";
+        if (folder == "Sounds" && isSound) target.replace_extension("snd");
+        if (folder == "Musics" && isMusic) target.replace_extension("mus");
         const std::string newEnding = target.extension();
         if (newEnding.empty() ||
             ResourceFactory::GetTypeByExtension(newEnding.c_str() + 1) == Resource::kNoType)

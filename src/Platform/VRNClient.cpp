@@ -12,6 +12,7 @@
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 #include "EngineCore/LowLevel/Video/DVProcessor.h"
 #include "EngineCore/LowLevel/Video/VIDDevice.h"
+#include "EngineCore/LowLevel/Video/WEBBrowser.h"
 #include "Platform/EngineScope.h"
 #include "Platform/PlayerWindow.h"
 
@@ -79,6 +80,7 @@ bool VRNClient_Init(const char* dataPath) {
     Kernel::SetDeviceCreator(Kernel::kMoviePlayer, MOVPlayer::Create);
     Kernel::SetDeviceCreator(Kernel::kVideoDevice, VIDDevice::Create);
     Kernel::SetDeviceCreator(Kernel::kCameraZoneTracker, DVProcessor::Create);
+    Kernel::SetDeviceCreator(Kernel::kWebView, WEBBrowser::Create);
     auto client = std::make_unique<ClientEngine>();
     if (client->Init(error ? dataPath : folder.c_str())) s_client = client.release();
     return s_client != nullptr;

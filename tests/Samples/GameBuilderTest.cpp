@@ -117,17 +117,18 @@ TEST_F(GameBuilderTest, WarnsOfVariablesThatAreReplaced) {
 }
 
 TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
-    for (const char* name : {"Sounds/Beep.wav", "Musics/Song.ogg", "Musics/Song2.wav", "Movies/Film.ogg",
-                             "Textures/Sky.jpg", "Textures/Logo.png"})
+    for (const char* name : {"Sounds/Beep.wav", "Musics/Song.ogg", "Musics/Song2.mp3", "Musics/Song3.mid",
+                             "Movies/Film.ogg", "Textures/Sky.jpg", "Textures/Logo.png"})
         m_folder.Write(std::string("Game/Resources/") + name, name);
     m_folder.Write("Game/Resources/Fonts/x", "");
     std::filesystem::copy_file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
                                m_folder / "Game/Resources/Fonts/Text.ttf");
     ASSERT_TRUE(Build("function Main.onInit ( ) end\n"));
     for (const char* name :
-         {"Sounds/Beep.snd", "Musics/Song.mus", "Movies/Film.ogg", "Textures/Sky.jpg", "Fonts/Text.fnt"})
+         {"Sounds/Beep.snd", "Musics/Song.mus", "Musics/Song2.mus", "Movies/Film.ogg", "Textures/Sky.jpg",
+          "Fonts/Text.fnt"})
         EXPECT_NE(m_folder.Read(std::string("built/Resources/") + name), "") << name;
-    for (const char* name : {"Musics/Song2.wav", "Textures/Logo.png"}) {
+    for (const char* name : {"Musics/Song3.mid", "Textures/Logo.png"}) {
         const std::string warning = m_folder / "Game/Resources/" + name + ": warning: the player can't read";
         EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr(warning));
     }

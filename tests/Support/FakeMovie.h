@@ -17,6 +17,7 @@ public:
         if (!m_texture) m_texture = EngineCore::GFXTexture::CreateTemporary();
         return m_texture;
     }
+    EngineCore::Vector2 GetTextureScale() const override { return textureScale; }
     void Play() override { notes += "play "; }
     void Pause() override { notes += "pause "; }
     void Stop() override { notes += "stop "; }
@@ -25,6 +26,7 @@ public:
     float GetBufferingProgress() const override { return 1; }
     void SetTransparentColor(std::optional<EngineCore::GFXColor> color) override { transparentColor = color; }
 
+    EngineCore::Vector2 textureScale = {1, 1};
     std::string notes;
     std::optional<EngineCore::GFXColor> transparentColor;
 

@@ -1,6 +1,7 @@
 #include "tests/Support/SoundFiles.h"
 
 #include <ogg/ogg.h>
+#include <sndfile.h>
 
 #include <cmath>
 #include <cstdint>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "EngineCore/LowLevel/Sound/OGGEncoder.h"
+#include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane::Testing {
 
@@ -44,6 +46,21 @@ std::string MakeOgg(const Wave& wave, int frequency, int channels, double second
     const EngineCore::Buffer file = EngineCore::OGGEncoder::Encode(
         samples.data(), uint32_t(frequency * seconds), uint32_t(channels), uint32_t(frequency), 0.6f);
     return {reinterpret_cast<const char*>(file.GetData()), file.GetSize()};
+}
+
+std::string MakeOther(int format, const Wave& wave) {
+    constexpr int kFrequency = 44100;
+    std::vector<double> samples;
+    for (int i = 0; i < kFrequency; ++i) samples.insert(samples.end(), 2, wave(double(i) / kFrequency));
+    SF_INFO info = {};
+    info.samplerate = kFrequency;
+    info.channels = 2;
+    info.format = format;
+    const TemporaryFolder folder;
+    SNDFILE* file = sf_open((folder / "sound").c_str(), SFM_WRITE, &info);
+    sf_writef_double(file, samples.data(), kFrequency);
+    sf_close(file);
+    return folder.Read("sound");
 }
 
 void UpdateCheckSums(std::string& file) {

@@ -9,6 +9,8 @@ namespace Corvane::Testing {
 using Wave = std::function<double(double time)>;
 std::string MakeWav(const Wave& wave, int frequency = 22050, int channels = 1, double seconds = 1);
 std::string MakeOgg(const Wave& wave, int frequency = 22050, int channels = 1, double seconds = 1);
+/// Of another format, such as libsndfile's `SF_FORMAT_FLAC | SF_FORMAT_PCM_16`.
+std::string MakeOther(int format, const Wave& wave);
 
 /// For an Ogg file that was changed, so that it counts as whole.
 void UpdateCheckSums(std::string& file);

@@ -23,7 +23,7 @@ String MessageTable::Get(Message message, const char* subject) {
         "The pack '%s' could not be downloaded: what came is damaged, or something else, such as a page.",
         "No window could be opened: %s.",
         "Drawing went wrong, so the next start takes simpler graphics; RenderLevel in '%s' brings them back.",
-        "The game from '%s' wants to use your camera or your microphone. May it see and hear you?",
+        "The game from '%s' wants to use your camera or your microphone.\nMay it see and hear you?",
     };
     return String(kMessages[message]).Replace("%s", subject);
 }

@@ -112,7 +112,8 @@ bool Camera::SetFormat(uint32_t width, uint32_t height) {
         const v4l2_pix_format& given = format.fmt.pix;
         if (given.pixelformat != row.code) continue;
         m_format = row.format;
-        m_width = given.width;
+        // Two pixels share their colour.
+        m_width = row.format == kYUY2 ? given.width & ~1u : given.width;
         m_height = given.height;
         m_rowSize = std::max(given.bytesperline, given.width * row.bytesPerPixel);
         return true;

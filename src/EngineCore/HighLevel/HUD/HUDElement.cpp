@@ -6,6 +6,7 @@
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Video/VIDDevice.h"
+#include "EngineCore/LowLevel/Video/WEBBrowser.h"
 
 namespace Corvane::EngineCore {
 
@@ -38,6 +39,14 @@ HUDElement::HUDElement(HUDTree& tree, Type newType) : HUDMember(tree) {
         case kTypeCameraView:
             m_usesCamera = VIDDevice::GetInstance() && VIDDevice::GetInstance()->CaptureToTextureAddRef();
             break;
+        case kTypeWebView: {
+            WEBBrowser* browser = WEBBrowser::GetInstance();
+            uint16_t instance;
+            if (!browser || !browser->CreateInstance(instance, 512, 512)) break;
+            m_webViewInstance = instance;
+            browser->OpenURL(instance, "about:blank");
+            break;
+        }
         default:
             break;
     }
@@ -45,6 +54,13 @@ HUDElement::HUDElement(HUDTree& tree, Type newType) : HUDMember(tree) {
 
 HUDElement::~HUDElement() {
     if (m_usesCamera && VIDDevice::GetInstance()) VIDDevice::GetInstance()->CaptureToTextureRelease();
+    if (m_webViewInstance && WEBBrowser::GetInstance())
+        WEBBrowser::GetInstance()->DestroyInstance(*m_webViewInstance);
+}
+
+GFXTexture* HUDElement::WebViewGetTexture() const {
+    const bool hasPage = m_webViewInstance && WEBBrowser::GetInstance();
+    return hasPage ? WEBBrowser::GetInstance()->GetTexture(*m_webViewInstance) : nullptr;
 }
 
 void HUDElement::LoseFocus() {

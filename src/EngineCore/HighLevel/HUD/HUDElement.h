@@ -180,6 +180,11 @@ public:
     /// `aspect` is the height of the slider on the screen in units of its width.
     Area SliderGetThumbArea(float aspect) const;
 
+    // Web views.
+
+    /// With the page; null when there is none.
+    GFXTexture* WebViewGetTexture() const;
+
 private:
     friend class HUDTree;
     template <typename T>
@@ -216,6 +221,8 @@ private:
 
     /// Whether the camera runs for this component.
     bool m_usesCamera = false;
+    /// The number of its page.
+    std::optional<uint16_t> m_webViewInstance;
     HUDElement* m_parent = nullptr;
     Array<HUDElement*> m_children;
     uint32_t m_editCursorPos = 0;

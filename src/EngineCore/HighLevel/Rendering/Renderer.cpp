@@ -217,9 +217,10 @@ void Renderer::DrawMask() {
     m_device.Draw2DEnd();
 }
 
-bool Renderer::DrawOverlayMovie(Resource* movie) {
+bool Renderer::DrawOverlayMovie(Resource* resource) {
     m_seenScene = nullptr;
-    GFXTexture* texture = movie ? static_cast<GFXMovie*>(movie)->GetTexture() : nullptr;
+    auto* movie = static_cast<GFXMovie*>(resource);
+    GFXTexture* texture = movie ? movie->GetTexture() : nullptr;
     GFXRenderTarget* target = m_device.GetRenderTarget();
     if (!target) return false;
     const Vector2 offset = std::exchange(target->viewportOffset, {0, 0});
@@ -231,10 +232,12 @@ bool Renderer::DrawOverlayMovie(Resource* movie) {
     m_device.Draw2DRectangle({.min = {-1, -1}, .max = {1, 1}, .color = GFXColor(0x000000FF)});
     if (texture) {
         // As large as fits.
-        const float aspect =
-            texture->GetWidth() * m_device.GetAspectRatio() / std::max<uint16_t>(texture->GetHeight(), 1);
+        const Vector2 shown = movie->GetTextureScale();
+        const float aspect = texture->GetWidth() * shown.x * m_device.GetAspectRatio() /
+                             std::max(texture->GetHeight() * shown.y, 1.0f);
         const Vector2 reach = aspect > 1 ? Vector2(1, 1 / aspect) : Vector2(aspect, 1);
-        m_device.Draw2DRectangle({.min = reach * -1, .max = reach, .texture = texture});
+        m_device.Draw2DRectangle(
+            {.min = reach * -1, .max = reach, .texture = texture, .textureScale = shown});
     }
     m_device.Draw2DEnd();
     return true;

@@ -174,7 +174,8 @@ void RendererHUDManager::DrawContent(const Placement& placement) {
         case HUDElement::kTypeSlider:
             return DrawSliderThumb(placement);
         case HUDElement::kTypeMovie:
-            return DrawPicture(placement, element.movie ? element.movie->GetTexture() : nullptr);
+            if (!element.movie) return DrawPicture(placement, nullptr);
+            return DrawPicture(placement, element.movie->GetTexture(), element.movie->GetTextureScale());
         case HUDElement::kTypeCameraView:
             if (VIDDevice* device = VIDDevice::GetInstance()) {
                 if (GFXTexture* texture = device->CaptureGetTexture()) DrawPicture(placement, texture);
@@ -185,15 +186,17 @@ void RendererHUDManager::DrawContent(const Placement& placement) {
         case HUDElement::kTypePixelMap:
             return DrawPicture(placement, element.pixelMap ? element.pixelMap->GetTexture() : nullptr);
         case HUDElement::kTypeWebView:
-            return DrawPicture(placement, nullptr);
+            return DrawPicture(placement, element.WebViewGetTexture());
         default:  // Nothing but background, border and children.
             return;
     }
 }
 
-void RendererHUDManager::DrawPicture(const Placement& placement, GFXTexture* texture) {
-    DrawShape(placement,
-              {.color = Fade(placement.element.foregroundColor, placement.opacity), .texture = texture});
+void RendererHUDManager::DrawPicture(const Placement& placement, GFXTexture* texture,
+                                     const Vector2& textureScale) {
+    DrawShape(placement, {.color = Fade(placement.element.foregroundColor, placement.opacity),
+                          .texture = texture,
+                          .textureScale = textureScale});
 }
 
 void RendererHUDManager::DrawSliderThumb(const Placement& placement) {

@@ -71,7 +71,7 @@ private:
     void DrawBackground(const Placement& placement);
     void DrawBorder(const Placement& placement);
     void DrawContent(const Placement& placement);
-    void DrawPicture(const Placement& placement, GFXTexture* texture);
+    void DrawPicture(const Placement& placement, GFXTexture* texture, const Vector2& textureScale = {1, 1});
     void DrawEdit(const Placement& placement);
     void DrawCheck(const Placement& placement);
     void DrawSliderThumb(const Placement& placement);

@@ -17,8 +17,9 @@ String GetSoundName(const SoundController& controller, uint32_t sound) {
 template <auto kMethod>
 constexpr auto CallPlayer =
     [](SoundController& controller, uint32_t sound) { return (controller.*kMethod)(sound); };
-/// What the mixer can't do.
-constexpr auto Ignore = [](SoundController&, uint32_t, float) {};
+template <auto kMethod>
+constexpr auto SetPlayer =
+    [](SoundController& controller, uint32_t sound, float value) { (controller.*kMethod)(sound, value); };
 
 constexpr ScriptFunction kFunctions[] = {
     {"play", "", "hObject, nSoundIndex, nVolume, bLoop, nPriority",
@@ -29,16 +30,14 @@ constexpr ScriptFunction kFunctions[] = {
     {"pause", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::PauseSound>},
     {"resume", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::ResumeSound>},
     {"stop", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::StopSound>},
-    {"setVolume", "", "hObject, nSoundIndex, nVolume",
-     [](SoundController& controller, uint32_t sound, float volume) {
-         controller.SetSoundVolume(sound, volume);
-     }},
-    {"setPitch", "", "hObject, nSoundIndex, nPitch", Ignore},
+    {"setVolume", "", "hObject, nSoundIndex, nVolume", SetPlayer<&SoundPlayer::SetSoundVolume>},
+    {"setPitch", "", "hObject, nSoundIndex, nPitch", SetPlayer<&SoundPlayer::SetSoundPitch>},
     {"isPlaying", "bPlaying", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::IsSoundPlaying>},
     {"isPaused", "bPaused", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::IsSoundPaused>},
     {"getPlaybackProgress", "nValue", "hObject, nSoundIndex",
      CallPlayer<&SoundPlayer::GetSoundPlaybackProgress>},
-    {"setPlaybackProgress", "", "hObject, nSoundIndex, nValue", Ignore},
+    {"setPlaybackProgress", "", "hObject, nSoundIndex, nValue",
+     SetPlayer<&SoundPlayer::SetSoundPlaybackProgress>},
     {"getName", "sName", "hObject, nSoundIndex", Call<GetSoundName>},
     {"enableSpatialization", "", "hObject, bEnable", Call<&SoundController::EnableDistanceAttenuation>},
     {"isSpatializationEnabled", "bYes", "hObject", Call<&SoundController::IsDistanceAttenuationEnabled>},

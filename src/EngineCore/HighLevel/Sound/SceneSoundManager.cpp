@@ -21,7 +21,7 @@ void SceneSoundManager::SetNextMusic(uint32_t index, float fadeTime) {
 }
 
 void SceneSoundManager::SetNextMusicAdditional(SNDMusic* music, float fadeTime) {
-    const Player& last = m_state.isFading ? m_state.next : m_state.current;
+    const Player& last = GetLast();
     // The music of another scene may have taken its place meanwhile.
     if (music == last.music && last.IsWorking()) return;
 
@@ -40,6 +40,19 @@ void SceneSoundManager::SetNextMusicAdditional(SNDMusic* music, float fadeTime) 
 void SceneSoundManager::SetMusicVolume(float volume, float time) {
     m_state.targetVolume = Math::Saturate(volume);
     m_state.volumeTimeLeft = time;
+}
+
+float SceneSoundManager::GetCurrentMusicLength() const {
+    return m_state.current.music ? m_state.current.music->GetLength() : 0;
+}
+
+float SceneSoundManager::GetCurrentMusicPlaybackCursor() const {
+    return GetCurrentMusicPlaybackProgress() * GetCurrentMusicLength();
+}
+
+void SceneSoundManager::SetCurrentMusicPlaybackCursor(float seconds) {
+    const float length = GetCurrentMusicLength();
+    if (m_state.current.channel && length > 0) m_state.current.channel->SetProgress(seconds / length);
 }
 
 float SceneSoundManager::GetCurrentMusicPlaybackProgress() const {

@@ -15,6 +15,8 @@ public:
     /// Those that are loaded with the scene, each once.
     const Array<Ref<SNDMusic>>& GetReferencedMusics() const { return m_referencedMusics; }
     void AddReferencedMusic(SNDMusic* music) { m_referencedMusics.AddIfNotPresent(music); }
+    void RemoveReferencedMusic(SNDMusic* music) { m_referencedMusics.Remove(music); }
+    void RemoveReferencedMusicAt(uint32_t index) { m_referencedMusics.RemoveAt(index); }
 
     /// A music of the list; silence when there is none with this number.
     void SetNextMusic(uint32_t index, float fadeTime);
@@ -22,7 +24,20 @@ public:
     void SetNextMusicAdditional(SNDMusic* music, float fadeTime);
     /// Gets there in this time.
     void SetMusicVolume(float volume, float time);
-    /// From 0 to 1. During a cross-fade it is that of the music that goes.
+    float GetMusicVolume() const { return m_state.volume; }
+
+    /// The one that comes in a cross-fade, or else the current one.
+    SNDMusic* GetNextMusic() const { return GetLast().music; }
+
+    // During a cross-fade, these are about the music that goes.
+
+    /// Null when none plays.
+    SNDMusic* GetCurrentMusic() const { return m_state.current.music; }
+    /// In seconds.
+    float GetCurrentMusicLength() const;
+    float GetCurrentMusicPlaybackCursor() const;
+    void SetCurrentMusicPlaybackCursor(float seconds);
+    /// From 0 to 1.
     float GetCurrentMusicPlaybackProgress() const;
 
     bool Load(File& file, uint8_t version) override;
@@ -56,6 +71,7 @@ private:
         float volumeTimeLeft = 0.5f;
     };
 
+    const Player& GetLast() const { return m_state.isFading ? m_state.next : m_state.current; }
     void UpdateVolume(float seconds);
 
     Array<Ref<SNDMusic>> m_referencedMusics;

@@ -38,6 +38,10 @@ void SoundPlayer::SetSoundVolume(uint32_t sound, float volume) {
     if (SNDChannel* channel = GetChannel(sound)) channel->volume = volume;
 }
 
+void SoundPlayer::SetSoundPitch(uint32_t sound, float pitch) {
+    if (SNDChannel* channel = GetChannel(sound)) channel->SetPitch(pitch);
+}
+
 void SoundPlayer::StopAllSounds() {
     for (const SNDDevice::Channel& channel : m_channels.GetValues()) channel->Stop();
     m_channels.RemoveAll(true);
@@ -51,6 +55,10 @@ bool SoundPlayer::IsSoundPaused(uint32_t sound) const {
 float SoundPlayer::GetSoundPlaybackProgress(uint32_t sound) const {
     const SNDChannel* channel = GetChannel(sound);
     return channel ? channel->GetProgress() : 0;
+}
+
+void SoundPlayer::SetSoundPlaybackProgress(uint32_t sound, float progress) {
+    if (SNDChannel* channel = GetChannel(sound)) channel->SetProgress(progress);
 }
 
 void SoundPlayer::SetPlacement(const SNDChannel::Placement& placement) {

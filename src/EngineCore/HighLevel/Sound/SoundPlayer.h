@@ -24,6 +24,8 @@ public:
     void PauseSound(uint32_t sound);
     void ResumeSound(uint32_t sound);
     void SetSoundVolume(uint32_t sound, float volume);
+    /// 2 is an octave higher, and twice as fast. It lasts until the sound ends.
+    void SetSoundPitch(uint32_t sound, float pitch);
     void StopAllSounds();
 
     /// A paused sound plays, too.
@@ -31,6 +33,7 @@ public:
     bool IsSoundPaused(uint32_t sound) const;
     /// From 0 to 1.
     float GetSoundPlaybackProgress(uint32_t sound) const;
+    void SetSoundPlaybackProgress(uint32_t sound, float progress);
 
 protected:
     /// For the sounds to come and those that play.

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "EngineCore/LowLevel/Core/GFXColor.h"
+#include "EngineCore/LowLevel/Core/Vector2.h"
 #include "EngineCore/LowLevel/Resource/Resource.h"
 
 namespace Corvane::EngineCore {
@@ -12,8 +13,11 @@ class GFXTexture;
 /// What every movie is to the graphics and the interface: a texture that changes.
 class GFXMovie : public Resource {
 public:
-    /// With the current picture; null before the first one.
+    /// With the current picture; null before the first one. Its sides are powers of two, for which materials
+    /// are made: the picture lies at the lower left, and beside it all is black.
     virtual GFXTexture* GetTexture() = 0;
+    /// How much of the texture the picture takes, without what a filter would mix with the black.
+    virtual Vector2 GetTextureScale() const { return {1, 1}; }
     virtual void Play() = 0;
     virtual void Pause() = 0;
     /// The next time, it plays from its beginning.
@@ -25,9 +29,6 @@ public:
     virtual float GetBufferingProgress() const = 0;
     /// Shows nothing where the picture has that colour; its alpha is the tolerance.
     virtual void SetTransparentColor(std::optional<GFXColor> color) = 0;
-    /// For materials, which are made for textures whose sides are powers of two. It is black beside the
-    /// picture.
-    virtual GFXTexture* GetSurfaceTexture() { return GetTexture(); }
 
 protected:
     GFXMovie() : Resource(kMovie) {}

@@ -45,7 +45,7 @@ GFXTexture* GFXTextureMap::GetTexture(double seconds) const {
         case kRenderMap:
             return static_cast<GFXRenderMap*>(m_resource.Get())->GetColorTexture();
         case kMovie:
-            return static_cast<GFXMovie*>(m_resource.Get())->GetSurfaceTexture();
+            return static_cast<GFXMovie*>(m_resource.Get())->GetTexture();
         case kPixelMap:
             return static_cast<GFXPixelMap*>(m_resource.Get())->GetTexture();
         default:

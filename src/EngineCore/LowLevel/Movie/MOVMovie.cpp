@@ -81,38 +81,22 @@ bool MOVMovie::Begin(const String& name, Open open) {
 
 bool MOVMovie::CreateTexture() {
     const uint16_t width = m_stream->GetWidth(), height = m_stream->GetHeight();
-    m_texture.texture = GFXTexture::CreateTemporary();
-    if (!m_texture.texture || !m_picture.texels.SetDataSize(uint32_t(width) * height * 4) ||
-        !m_texture.texture->CreateColor32(width, height, GFXTexture::kDynamic)) {
+    m_texture = GFXTexture::CreateTemporary();
+    if (!m_texture || !m_picture.texels.SetDataSize(uint32_t(width) * height * 4) ||
+        !m_texture->CreateColor32(std::bit_ceil(width), std::bit_ceil(height), GFXTexture::kDynamic)) {
         return false;
     }
     ShowBlack();
-    return true;
+    return AllocDeviceData(true);
 }
 
-GFXTexture* MOVMovie::Show(View& view) {
-    m_isNoticed = true;
-    if (view.texture && !std::exchange(view.isCurrent, true)) {
-        view.texture->UpdateData(m_picture.texels.GetData(), 0, 0, m_stream->GetWidth(),
-                                 m_stream->GetHeight());
-    }
-    return view.texture;
-}
-
-GFXTexture* MOVMovie::GetSurfaceTexture() {
-    if (!m_texture.texture) return GetTexture();
-    const uint16_t width = std::bit_ceil(m_stream->GetWidth()), height = std::bit_ceil(m_stream->GetHeight());
-    if (width == m_stream->GetWidth() && height == m_stream->GetHeight()) return GetTexture();
-    if (std::exchange(m_hasLostSurface, false)) m_surfaceTexture = {};
-    Buffer black;
-    if (!m_surfaceTexture.texture && black.SetDataSize(uint32_t(width) * height * 4)) {
-        std::fill_n(black.GetData(), black.GetSize(), uint8_t(0));
-        MOVColors::MakeOpaque(black.GetData(), black.GetSize() / 4);
-        m_surfaceTexture = {GFXTexture::CreateTemporary()};
-        if (GFXTexture* texture = m_surfaceTexture.texture)
-            texture->CreateColor32(width, height, GFXTexture::kDynamic, black.GetData());
-    }
-    return Show(m_surfaceTexture);
+Vector2 MOVMovie::GetTextureScale() const {
+    const auto getShare = [](uint16_t picture, uint16_t texture) {
+        return picture < texture ? (float(picture) - 0.5f) / float(texture) : 1;
+    };
+    if (!m_texture) return {1, 1};
+    return {getShare(m_stream->GetWidth(), m_texture->GetWidth()),
+            getShare(m_stream->GetHeight(), m_texture->GetHeight())};
 }
 
 void MOVMovie::Fail(const String& name) {
@@ -126,7 +110,7 @@ void MOVMovie::Close() {
     if (m_channel) m_channel->Stop();
     m_channel = nullptr;
     m_stream = nullptr;
-    m_texture = m_surfaceTexture = {};
+    m_texture = nullptr;
     m_picture = {};
     m_time = 0;
     m_heardCount = 0;
@@ -163,10 +147,18 @@ void MOVMovie::SetTransparentColor(std::optional<GFXColor> color) {
 }
 
 bool MOVMovie::AllocDeviceData(bool) {
-    // The textures come back by themselves, but without what they showed.
-    ShowPicture();
-    m_hasLostSurface = true;
-    return true;
+    // The texture is younger than its movie, so it comes back first.
+    if (!m_texture) return true;
+    Buffer black;
+    if (!black.SetDataSize(uint32_t(m_texture->GetWidth()) * m_texture->GetHeight() * 4)) return false;
+    std::fill_n(black.GetData(), black.GetSize(), uint8_t(0));
+    MOVColors::MakeOpaque(black.GetData(), black.GetSize() / 4);
+    return m_texture->UpdateData(black.GetData()) && ShowPicture();
+}
+
+bool MOVMovie::ShowPicture() {
+    return !m_texture || m_texture->UpdateData(m_picture.texels.GetData(), 0, 0, m_stream->GetWidth(),
+                                               m_stream->GetHeight());
 }
 
 void MOVMovie::ShowBlack() {
@@ -178,10 +170,10 @@ void MOVMovie::ShowBlack() {
 
 void MOVMovie::Update() {
     if (!m_stream) return;
-    if (!m_texture.texture) {
+    if (!m_texture) {
         const bool isKnown = m_stream->GetWidth() > 0 || m_stream->HasEnded(0);
         if (isKnown && !CreateTexture()) Fail(GetName());
-        if (!m_texture.texture) return;
+        if (!m_texture) return;
     }
     const Clock::time_point now = Clock::now();
     const double seconds = std::chrono::duration<double>(now - std::exchange(m_lastUpdate, now)).count();

@@ -20,8 +20,11 @@ public:
     /// The file stands as its author made it.
     bool Save() override;
 
-    GFXTexture* GetTexture() override { return Show(m_texture); }
-    GFXTexture* GetSurfaceTexture() override;
+    GFXTexture* GetTexture() override {
+        m_isNoticed = true;
+        return m_texture;
+    }
+    Vector2 GetTextureScale() const override;
     void Play() override {
         m_isNoticed = true;
         m_isPaused = false;
@@ -34,7 +37,7 @@ public:
     void SetTransparentColor(std::optional<GFXColor> color) override;
     bool HasEnded() const { return m_hasEnded; }
     uint32_t ComputeDeviceMemoryUsed() const override {
-        return m_texture.GetMemory() + m_surfaceTexture.GetMemory();
+        return m_texture ? m_texture->ComputeDeviceMemoryUsed() : 0;
     }
 
     // The player's.
@@ -53,14 +56,6 @@ private:
     /// Of a screen that shows 60 a second.
     static constexpr double kHalfFrame = 0.5 / 60;
 
-    /// Takes the picture when somebody looks at it.
-    struct View {
-        Ref<GFXTexture> texture;
-        bool isCurrent = false;
-
-        uint32_t GetMemory() const { return texture ? texture->ComputeDeviceMemoryUsed() : 0; }
-    };
-
     MOVMovie() = default;
     ~MOVMovie() override;
 
@@ -68,12 +63,10 @@ private:
     template <typename Open>
     bool Begin(const String& name, Open open);
     bool CreateTexture();
-    GFXTexture* Show(View& view);
     void Fail(const String& name);
     void Close();
+    bool ShowPicture();
     void ShowBlack();
-    /// To whoever looks at it from now on.
-    void ShowPicture() { m_texture.isCurrent = m_surfaceTexture.isCurrent = false; }
     bool IsHeard() const { return m_channel && m_channel->IsPlaying(); }
     bool IsDeviceStill() const {
         constexpr double kLongestPause = 2;
@@ -83,11 +76,8 @@ private:
     void UpdateTime(double seconds);
 
     std::shared_ptr<MOVStream> m_stream;
-    View m_texture;
-    /// Null while no surface shows it, or when the other has sides like that.
-    View m_surfaceTexture;
-    bool m_hasLostSurface = false;
-    /// What the textures show.
+    Ref<GFXTexture> m_texture;
+    /// What the texture shows.
     MOVStream::Picture m_picture;
     std::optional<GFXColor> m_key;
     SNDDevice::Channel m_channel;

@@ -40,6 +40,11 @@ float OGGMemoryFile::GetProgress() {
     return length > 0 ? float(ov_pcm_tell(&m_file)) / float(length) : 0;
 }
 
+bool OGGMemoryFile::SetProgress(float progress) {
+    const ogg_int64_t length = ov_pcm_total(&m_file, -1);
+    return length >= 0 && ov_pcm_seek(&m_file, ogg_int64_t(double(progress) * double(length))) == 0;
+}
+
 size_t OGGMemoryFile::ReadBytes(void* to, size_t size, size_t count, void* self) {
     auto* file = static_cast<OGGMemoryFile*>(self);
     const size_t bytes = std::min(size * count, size_t(file->m_size - file->m_cursor));

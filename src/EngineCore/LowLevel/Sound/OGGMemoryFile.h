@@ -2,7 +2,9 @@
 
 #include <vorbis/vorbisfile.h>
 
+#include <algorithm>
 #include <cstdint>
+#include <cstring>
 
 namespace Corvane::EngineCore {
 
@@ -14,6 +16,10 @@ public:
     OGGMemoryFile& operator=(const OGGMemoryFile&) = delete;
     ~OGGMemoryFile() { Close(); }
 
+    /// Whether it looks like one.
+    static bool IsOgg(const void* data, uint32_t size) {
+        return size >= 4 && std::memcmp(data, "OggS", 4) == 0;
+    }
     bool Open(const void* data, uint32_t size);
     void Close();
 
@@ -24,9 +30,12 @@ public:
     /// Decodes at most `size` bytes of 16-bit samples, those of the channels side by side. Gives how many
     /// bytes there are; 0 at the end, and where the file is damaged beyond repair.
     uint32_t Read(void* samples, uint32_t size);
-    bool Rewind() { return ov_pcm_seek(&m_file, 0) == 0; }
+    bool Rewind() { return SetProgress(0); }
     /// From 0 to 1.
     float GetProgress();
+    bool SetProgress(float progress);
+    /// 0 when the file doesn't say it.
+    float GetLengthInSeconds() { return float(std::max(ov_time_total(&m_file, -1), 0.0)); }
 
 private:
     static size_t ReadBytes(void* to, size_t size, size_t count, void* self);

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "EngineCore/LowLevel/Core/Math.h"
-
 namespace Corvane::EngineCore {
 
 float SNDChannel::GetAttenuation(const Placement& placement, const Vector3& listener) {
@@ -20,7 +18,8 @@ void SNDChannel::MixInto(int16_t* stream, uint32_t count) {
     constexpr uint32_t kShortFade = 64;
 
     while (count > 0 && !m_hasEnded) {
-        const bool isSilenced = m_isStopped || m_isPaused;
+        if (m_gain == 0) Move();
+        const bool isSilenced = m_isStopped || m_isPaused || m_wantedProgress != kHere;
         if (isSilenced && m_gain == 0) {
             m_hasEnded = m_isStopped.load();
             return;
@@ -45,6 +44,15 @@ void SNDChannel::MixInto(int16_t* stream, uint32_t count) {
         stream += block;
         count -= block;
     }
+}
+
+void SNDChannel::Move() {
+    float wanted = m_wantedProgress;
+    if (wanted == kHere || !m_source->SetProgress(wanted)) return;
+    m_progress = m_source->GetProgress();
+    m_hasBegun = true;
+    // Meanwhile it may be wanted elsewhere.
+    m_wantedProgress.compare_exchange_strong(wanted, kHere);
 }
 
 void SNDChannel::Read(int16_t* samples, uint32_t count) {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 
+#include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Core/Vector3.h"
 #include "EngineCore/LowLevel/Resource/Resource.h"
 #include "EngineCore/LowLevel/Sound/SNDSource.h"
@@ -38,8 +40,18 @@ public:
     void SetLooping(bool looping) {
         if (m_source) m_source->isLooping = looping;
     }
+    /// Of a sound, up to 8: 2 is an octave higher, and twice as fast. What isn't above 0 is none, and changes
+    /// nothing.
+    void SetPitch(float pitch) {
+        if (m_source && pitch > 0) m_source->speed = std::min(pitch, 8.0f);
+    }
     /// From 0 to 1.
-    float GetProgress() const { return m_progress; }
+    float GetProgress() const {
+        const float wanted = m_wantedProgress;
+        return wanted == kHere ? m_progress.load() : wanted;
+    }
+    /// Goes on from there.
+    void SetProgress(float progress) { m_wantedProgress = Math::Saturate(progress); }
 
     // The device turns these into the gain, once a frame.
 
@@ -65,6 +77,11 @@ public:
 private:
     static constexpr uint32_t kMaxBlock = 1024;
 
+    /// A progress that nobody can want.
+    static constexpr float kHere = -1;
+
+    /// To where it is wanted, if it can already.
+    void Move();
     void Read(int16_t* samples, uint32_t count);
 
     std::unique_ptr<SNDSource> m_source;
@@ -74,6 +91,7 @@ private:
     std::atomic<bool> m_isPaused = false;
     std::atomic<bool> m_hasEnded = false;
     std::atomic<float> m_progress = 0;
+    std::atomic<float> m_wantedProgress = kHere;
     std::atomic<float> m_targetGain = 0;
 
     // The mixer's.

@@ -5,7 +5,7 @@
 namespace Corvane::EngineCore {
 
 bool SNDConvertedSource::SetFormat(SDL_AudioFormat format, uint32_t channelCount, uint32_t frequency) {
-    if (!IsFrequency(frequency)) return false;
+    if (!IsFrequency(frequency) || channelCount > UINT8_MAX) return false;
     m_converter.reset(
         SDL_NewAudioStream(format, uint8_t(channelCount), int(frequency), AUDIO_S16SYS, 1, kFrequency));
     return m_converter != nullptr;

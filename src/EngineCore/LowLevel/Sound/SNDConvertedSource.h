@@ -20,6 +20,8 @@ protected:
     /// Puts some more samples; false at the end.
     virtual bool Decode() = 0;
     bool Put(const void* samples, uint32_t size);
+    /// What comes next isn't what followed.
+    void Clear() { SDL_AudioStreamClear(m_converter.get()); }
 
 private:
     struct Free {

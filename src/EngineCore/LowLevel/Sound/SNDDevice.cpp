@@ -42,6 +42,7 @@ bool SNDDevice::Init() {
         if (hasDriver) QuitSystem();
         return false;
     }
+    // The driver's old name: who reads logs knows it.
     for (const char* line : {"--------------------------------------------", "SND Driver : SDL_mixer"})
         Log::Message(Log::kGeneral, line);
     Log::MessageF(Log::kGeneral, "SND Max Channels : %d", int(kMaxSounds + 1));
@@ -50,7 +51,7 @@ bool SNDDevice::Init() {
 }
 
 bool SNDDevice::OpenOutput() {
-    // Not through SDL_mixer: a program that embeds the player may open and close that for sounds of its own.
+    // A program that embeds the player may have other devices for sounds of its own.
     SDL_AudioSpec format = {};
     format.freq = SNDSource::kFrequency;
     format.format = AUDIO_S16SYS;

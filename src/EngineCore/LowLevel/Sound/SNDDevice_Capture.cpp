@@ -1,5 +1,7 @@
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
+#include <SDL_audio.h>
+
 #include <algorithm>
 
 #include "EngineCore/LowLevel/Core/CapturePermission.h"
@@ -10,7 +12,8 @@ namespace Corvane::EngineCore {
 bool SNDDevice::EnableAudioCapture(bool enable) {
     if (!m_isOpen) return false;
     if (enable) {
-        if (!CapturePermission::Get()) return false;
+        // Nobody is asked for a microphone that isn't there.
+        if (SDL_GetNumAudioDevices(true) == 0 || !CapturePermission::Get()) return false;
         m_isCaptureWanted = true;
         OpenCapture();
         return m_isCaptureWanted = m_capture.IsOpen();

@@ -1,8 +1,8 @@
 #include "EngineCore/LowLevel/Sound/SNDMusic.h"
 
 #include "EngineCore/LowLevel/Core/Log.h"
-#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
+#include "EngineCore/LowLevel/Sound/SNDFileSource.h"
 #include "EngineCore/LowLevel/Sound/SNDOggSource.h"
 
 namespace Corvane::EngineCore {
@@ -16,8 +16,9 @@ SNDMusic::~SNDMusic() {
 }
 
 std::unique_ptr<SNDSource> SNDMusic::CreateSource() const {
-    if (m_file) return SNDOggSource::Create(m_file);
-    return m_samples ? SNDSamples::CreateSource(m_samples) : nullptr;
+    if (!m_file) return nullptr;
+    const bool isOgg = OGGMemoryFile::IsOgg(m_file->GetData(), m_file->GetSize());
+    return isOgg ? SNDOggSource::Create(m_file) : SNDFileSource::Create(m_file);
 }
 
 bool SNDMusic::Load() {
@@ -26,16 +27,19 @@ bool SNDMusic::Load() {
     if (!OpenForLoad(file, true)) return false;
     // Without a sound card it stays silent.
     if (!SNDDevice::IsAvailable()) return true;
-    const auto content = std::make_shared<Buffer>();
-    content->Swap(file.GetStream());
     // Whoever plays it again wants the new one.
     SNDDevice::GetInstance()->StopChannelsOf(this);
-    m_samples = nullptr;
-    m_file = SNDOggSource::Create(content) ? content : nullptr;
-    if (!m_file) m_samples = SNDSamples::Decode(*content);
+    const auto content = std::make_shared<Buffer>();
+    content->Swap(file.GetStream());
+    m_file = content;
+    const std::unique_ptr<SNDSource> source = CreateSource();
+    if (!source) {
+        Log::WarningF(Log::kSound, "Cannot decode the music '%s'", GetName().GetText());
+        m_file = nullptr;
+    }
+    m_length = source ? source->GetLength() : 0;
     SetFlag(kModified, false);
-    if (ResourceFactory* factory = GetFactory(); factory && m_samples) factory->AddPendingResource(this);
-    return m_file || m_samples;
+    return source != nullptr;
 }
 
 bool SNDMusic::Save() {

@@ -13,6 +13,12 @@ public:
     static std::unique_ptr<SNDSource> Create(std::shared_ptr<const Buffer> file);
 
     float GetProgress() override { return m_reader.GetProgress(); }
+    bool SetProgress(float progress) override {
+        Clear();
+        m_reader.SetProgress(progress);
+        return true;
+    }
+    float GetLength() override { return m_reader.GetLengthInSeconds(); }
 
 private:
     bool Decode() override;

@@ -2,26 +2,17 @@
 
 #include <SDL_audio.h>
 #include <SDL_error.h>
-#include <SDL_mixer.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <mutex>
 
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Sound/OGGMemoryFile.h"
+#include "EngineCore/LowLevel/Sound/SNDResampler.h"
 
 namespace Corvane::EngineCore {
-
-namespace {
-
-constexpr char kWAVTag[] = "RIFF", kOggTag[] = "OggS";
-
-bool BeginsBy(const Buffer& file, const char* tag) {
-    return file.GetSize() >= 4 && std::memcmp(file.GetData(), tag, 4) == 0;
-}
-
-}  // namespace
 
 class SNDSamples::Source final : public SNDSource {
 public:
@@ -32,27 +23,43 @@ public:
             std::fill_n(samples, count, int16_t(0));
             return count;
         }
-        const auto& all = m_owner->m_samples;
-        uint32_t done = 0;
-        while (done < count && !all.IsEmpty()) {
-            if (m_position == all.GetCount()) {
-                if (!isLooping) break;
-                m_position = 0;
+        const uint32_t length = m_owner->m_samples.GetCount();
+        const float step = speed;
+        const SNDResampler resampler(step);
+        for (uint32_t i = 0; i < count; ++i, m_position += step) {
+            if (m_position >= length) {
+                if (!isLooping || length == 0) return i;
+                m_position = std::fmod(m_position, length);
             }
-            const uint32_t step = std::min(count - done, all.GetCount() - m_position);
-            std::memcpy(samples + done, all.GetData() + m_position, step * sizeof(int16_t));
-            done += step;
-            m_position += step;
+            const auto first = uint32_t(m_position);
+            const auto rest = float(m_position - first);
+            const bool isPlain = step == 1 && rest == 0;
+            samples[i] = isPlain ? m_owner->m_samples[first]
+                                 : resampler.Get(rest, [&](int j) { return GetSample(int64_t(first) + j); });
         }
-        return done;
+        return count;
     }
     float GetProgress() override {
-        return m_position > 0 ? float(m_position) / float(m_owner->m_samples.GetCount()) : 0;
+        return m_position > 0 ? std::min(float(m_position / m_owner->m_samples.GetCount()), 1.0f) : 0;
+    }
+    bool SetProgress(float progress) override {
+        if (!m_owner->m_isDecoded) return false;
+        m_position = double(progress) * m_owner->m_samples.GetCount();
+        return true;
     }
 
 private:
-    std::shared_ptr<const SNDSamples> m_owner;
-    uint32_t m_position = 0;
+    int16_t GetSample(int64_t index) const {
+        const int64_t length = m_owner->m_samples.GetCount();
+        if (index < 0 || index >= length) {
+            if (!isLooping) return 0;
+            index = (index % length + length) % length;
+        }
+        return m_owner->m_samples[uint32_t(index)];
+    }
+
+    const std::shared_ptr<const SNDSamples> m_owner;
+    double m_position = 0;
 };
 
 std::shared_ptr<const SNDSamples> SNDSamples::Decode(const Buffer& file) {
@@ -77,13 +84,13 @@ SNDSamples::~SNDSamples() {
 }
 
 const char* SNDSamples::Open(const Buffer& file) {
-    const bool isWAV = BeginsBy(file, kWAVTag), isOgg = BeginsBy(file, kOggTag);
-    if (const char* fault = isWAV ? OpenWAV(file) : isOgg ? OpenOgg(file) : OpenOther(file)) return fault;
+    const bool isOgg = OGGMemoryFile::IsOgg(file.GetData(), file.GetSize());
+    if (const char* fault = isOgg ? OpenOgg(file) : OpenWAV(file)) return fault;
     if (!SNDSource::IsFrequency(m_recording.frequency)) return "its frequency is no sound's";
     SDL_AudioCVT converter;
     const int result = SDL_BuildAudioCVT(&converter, m_recording.format, m_recording.channelCount,
                                          m_recording.frequency, AUDIO_S16SYS, 1, SNDSource::kFrequency);
-    m_isPlain = result == 0 && isWAV;
+    m_isPlain = result == 0 && !isOgg;
     return result < 0 ? SDL_GetError() : nullptr;
 }
 
@@ -93,7 +100,7 @@ const char* SNDSamples::OpenOgg(const Buffer& file) {
     m_recording.format = AUDIO_S16SYS;
     m_recording.channelCount = uint8_t(std::min(reader.GetChannelCount(), 255u));
     m_recording.frequency = int(std::min<uint32_t>(reader.GetFrequency(), INT32_MAX));
-    return m_file.AddData(file.GetSize(), file.GetData()) ? nullptr : "there is no memory";
+    return m_oggFile.AddData(file.GetSize(), file.GetData()) ? nullptr : "there is no memory";
 }
 
 const char* SNDSamples::OpenWAV(const Buffer& file) {
@@ -110,53 +117,30 @@ const char* SNDSamples::OpenWAV(const Buffer& file) {
     return !isTaken ? "there is no memory" : size == 0 ? "it is empty" : nullptr;
 }
 
-const char* SNDSamples::OpenOther(const Buffer& file) {
-    Mix_Music* music = Mix_LoadMUS_RW(SDL_RWFromConstMem(file.GetData(), int(file.GetSize())), 1);
-    if (!music) return Mix_GetError();
-    Mix_FreeMusic(music);
-    // It comes as the mixer wants it.
-    int channelCount = 0;
-    Mix_QuerySpec(&m_recording.frequency, &m_recording.format, &channelCount);
-    m_recording.channelCount = uint8_t(channelCount);
-    return m_file.AddData(file.GetSize(), file.GetData()) ? nullptr : "there is no memory";
-}
-
 void SNDSamples::Run() {
-    if (!(DecodeFile() && Convert()) && !m_isCancelled) Log::Warning(Log::kSound, "A sound is damaged");
-    m_file.Empty(true);
+    if (!(DecodeOgg() && Convert()) && !m_isCancelled) Log::Warning(Log::kSound, "A sound is damaged");
+    m_oggFile.Empty(true);
     m_recording.samples.Empty(true);
     m_isDecoded = true;
 }
 
-bool SNDSamples::DecodeFile() {
-    if (m_file.IsEmpty()) return true;
-    return BeginsBy(m_file, kOggTag) ? DecodeOgg() : DecodeOther();
-}
-
 bool SNDSamples::DecodeOgg() {
     OGGMemoryFile reader;
-    if (!reader.Open(m_file.GetData(), m_file.GetSize())) return false;
-    // Growing step by step would leave gaps in the memory. A file that says it is far longer than others of
-    // its size may be damaged.
-    const uint64_t likelySize = uint64_t(m_file.GetSize()) * 32;
-    m_recording.samples.Reserve(
-        uint32_t(std::min<uint64_t>({reader.GetDecodedSize(), likelySize, INT32_MAX})));
+    if (m_oggFile.IsEmpty()) return true;
+    if (!reader.Open(m_oggFile.GetData(), m_oggFile.GetSize())) return false;
     // Ten minutes in stereo. What is longer is a music, or silence that fills the memory.
     constexpr uint32_t kMaxSize = 10 * 60 * 44100 * 2 * sizeof(int16_t);
+    if (reader.GetDecodedSize() > kMaxSize) return false;
+    // Growing step by step would leave gaps in the memory. A file that says it is far longer than others of
+    // its size may be damaged.
+    const uint64_t likelySize = uint64_t(m_oggFile.GetSize()) * 32;
+    m_recording.samples.Reserve(uint32_t(std::min(reader.GetDecodedSize(), likelySize)));
     uint8_t piece[4096];
     while (const uint32_t size = m_isCancelled ? 0 : reader.Read(piece, sizeof(piece))) {
         if (m_recording.samples.GetSize() > kMaxSize || !m_recording.samples.AddData(size, piece))
             return false;
     }
     return true;
-}
-
-bool SNDSamples::DecodeOther() {
-    std::shared_lock lock(s_systemMutex);
-    Mix_Chunk* chunk = Mix_LoadWAV_RW(SDL_RWFromConstMem(m_file.GetData(), int(m_file.GetSize())), 1);
-    const bool isTaken = chunk && m_recording.samples.AddData(chunk->alen, chunk->abuf);
-    Mix_FreeChunk(chunk);
-    return isTaken;
 }
 
 bool SNDSamples::Convert() {

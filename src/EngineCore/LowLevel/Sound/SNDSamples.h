@@ -14,12 +14,14 @@ namespace Corvane::EngineCore {
 /// earlier hears it as soon as it is decoded.
 class SNDSamples : public Allocated<Memory::kSounds>, private Thread {
 public:
-    /// Takes WAV and Ogg Vorbis files, and what else SDL_mixer knows; null, with a warning, for other files.
+    /// Takes WAV and Ogg Vorbis files; null, with a warning, for other files.
     static std::shared_ptr<const SNDSamples> Decode(const Buffer& file);
     static std::unique_ptr<SNDSource> CreateSource(std::shared_ptr<const SNDSamples> samples);
     ~SNDSamples() override;
 
     bool IsDecoded() const { return m_isDecoded; }
+    /// In seconds; 0 before it is decoded.
+    float GetLength() const { return m_isDecoded ? float(m_samples.GetCount()) / SNDSource::kFrequency : 0; }
 
     /// Held while SDL's sound system, which converts the samples, begins or ends.
     static inline std::shared_mutex s_systemMutex;
@@ -40,15 +42,12 @@ private:
     const char* Open(const Buffer& file);
     const char* OpenOgg(const Buffer& file);
     const char* OpenWAV(const Buffer& file);
-    const char* OpenOther(const Buffer& file);
     void Run() override;
-    bool DecodeFile();
     bool DecodeOgg();
-    bool DecodeOther();
     bool Convert();
 
     /// Until it is decoded.
-    Buffer m_file;
+    Buffer m_oggFile;
     Recording m_recording = {};
     bool m_isPlain = false;
     std::atomic<bool> m_isCancelled = false;

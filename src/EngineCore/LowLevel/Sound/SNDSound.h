@@ -12,6 +12,8 @@ public:
 
     /// Null before it is loaded.
     std::unique_ptr<SNDSource> CreateSource() const;
+    /// In seconds; 0 until it is decoded.
+    float GetLength() const { return m_samples ? m_samples->GetLength() : 0; }
 
     /// False while there is no sound device. The sound can play at once, but is heard when it is decoded.
     bool Load() override;

@@ -24,9 +24,15 @@ public:
     virtual uint32_t Read(int16_t* samples, uint32_t count) = 0;
     /// How much has been read, from 0 to 1.
     virtual float GetProgress() = 0;
+    /// Goes on from there. False when that has to wait.
+    virtual bool SetProgress(float) { return true; }
+    /// In seconds; 0 when nobody knows.
+    virtual float GetLength() { return 0; }
 
     /// Begins anew at the end.
     std::atomic<bool> isLooping = false;
+    /// How fast a sound goes, which is also heard as its pitch. Musics, films and voices keep theirs.
+    std::atomic<float> speed = 1;
 };
 
 }  // namespace Corvane::EngineCore

@@ -32,13 +32,7 @@ void DVProcessorThread::Run() {
             lock.unlock();
             Analyse(zones);
             lock.lock();
-            for (uint32_t i = 0; i < zones.GetCount(); ++i) {
-                Zone* zone = m_zones.Get(zones.GetKeyAt(i));
-                if (!zone) continue;
-                std::copy(std::begin(zones.GetValueAt(i).values), std::end(zones.GetValueAt(i).values),
-                          zone->values);
-                zone->ready = zones.GetValueAt(i).ready & zone->trackers;
-            }
+            TakeValues(zones);
         }
         m_wake.wait_for(lock, kPeriod, [this] { return m_isStopping; });
     }
@@ -53,13 +47,22 @@ void DVProcessorThread::Analyse(Zones& zones) {
         RunOneFrame(width, height, m_image.GetData(), zones);
 }
 
+void DVProcessorThread::TakeValues(const Zones& zones) {
+    for (uint32_t i = 0; i < zones.GetCount(); ++i) {
+        for (uint8_t type = 1; type <= kTypeCount; ++type) {
+            const std::optional<Tracker>& source = zones.GetValueAt(i).trackers[type - 1];
+            Tracker* tracker = source ? Find(zones.GetKeyAt(i), type) : nullptr;
+            if (!tracker) continue;
+            tracker->value = source->value;
+            tracker->isReady = source->isReady;
+        }
+    }
+}
+
 bool DVProcessorThread::AddZone(const String& name, const Vector2& position, const Vector2& size) {
-    Zone zone;
-    zone.position = position;
-    zone.size = size;
     {
         std::lock_guard lock(m_mutex);
-        if (!m_zones.Add(name, zone)) return false;
+        if (!m_zones.Add(name, {position, size, {}})) return false;
     }
     return Start();
 }
@@ -74,73 +77,42 @@ void DVProcessorThread::RemoveAllZones() {
     m_zones.RemoveAll(true);
 }
 
-DVProcessorThread::Zone* DVProcessorThread::Find(const String& name, uint8_t type) {
-    return type >= 1 && type <= kTypeCount ? m_zones.Get(name) : nullptr;
-}
-
 bool DVProcessorThread::AddZoneTracker(const String& name, uint8_t type) {
     std::lock_guard lock(m_mutex);
-    Zone* zone = Find(name, type);
-    if (!zone || zone->trackers & 1 << type) return false;
-    zone->trackers |= 1 << type;
+    std::optional<Tracker>* place = FindPlace(name, type);
+    if (!place || *place) return false;
+    place->emplace();
     return true;
 }
 
 bool DVProcessorThread::RemoveZoneTracker(const String& name, uint8_t type) {
     std::lock_guard lock(m_mutex);
-    Zone* zone = Find(name, type);
-    if (!zone || !(zone->trackers & 1 << type)) return false;
-    for (const Bits bits : {&Zone::trackers, &Zone::started, &Zone::paused, &Zone::ready})
-        zone->*bits &= ~(1 << type);
-    zone->values[type] = {};
+    if (!Find(name, type)) return false;
+    FindPlace(name, type)->reset();
     return true;
 }
 
-bool DVProcessorThread::SetBit(const String& name, uint8_t type, Bits bits, bool value) {
+std::optional<DVProcessorThread::Tracker>* DVProcessorThread::FindPlace(const String& name, uint8_t type) {
+    Zone* zone = m_zones.Get(name);
+    return zone && type >= 1 && type <= kTypeCount ? &zone->trackers[type - 1] : nullptr;
+}
+
+DVProcessorThread::Tracker* DVProcessorThread::Find(const String& name, uint8_t type) {
+    std::optional<Tracker>* place = FindPlace(name, type);
+    return place && *place ? &**place : nullptr;
+}
+
+bool DVProcessorThread::Set(const String& name, uint8_t type, bool Tracker::*flag, bool value) {
     std::lock_guard lock(m_mutex);
-    Zone* zone = Find(name, type);
-    if (!zone || !(zone->trackers & 1 << type)) return false;
-    zone->*bits = uint8_t(value ? zone->*bits | 1 << type : zone->*bits & ~(1 << type));
-    return true;
+    Tracker* tracker = Find(name, type);
+    if (tracker) tracker->*flag = value;
+    return tracker != nullptr;
 }
 
-bool DVProcessorThread::GetBit(const String& name, uint8_t type, Bits bits) {
+bool DVProcessorThread::Is(const String& name, uint8_t type, bool Tracker::*flag) {
     std::lock_guard lock(m_mutex);
-    const Zone* zone = Find(name, type);
-    return zone && zone->*bits & 1 << type;
-}
-
-bool DVProcessorThread::GetValue(const String& name, uint8_t type, Vector4& value) {
-    std::lock_guard lock(m_mutex);
-    const Zone* zone = Find(name, type);
-    if (!zone || !(zone->ready & 1 << type)) return false;
-    value = zone->values[type];
-    return true;
-}
-
-bool DVProcessorThread::GetZoneTrackerValue(const String& name, uint8_t type, float& value) {
-    Vector4 found;
-    if (type != 2 || !GetValue(name, type, found)) return false;
-    value = found.x;
-    return true;
-}
-
-bool DVProcessorThread::GetZoneTrackerValue(const String& name, uint8_t type, Vector2& value) {
-    Vector4 found;
-    if (type != 3 || !GetValue(name, type, found)) return false;
-    value = {found.x, found.y};
-    return true;
-}
-
-bool DVProcessorThread::GetZoneTrackerValue(const String& name, uint8_t type, Vector3& value) {
-    Vector4 found;
-    if ((type != 1 && type != 5) || !GetValue(name, type, found)) return false;
-    value = {found.x, found.y, found.z};
-    return true;
-}
-
-bool DVProcessorThread::GetZoneTrackerValue(const String& name, uint8_t type, Vector4& value) {
-    return type == 4 && GetValue(name, type, value);
+    const Tracker* tracker = Find(name, type);
+    return tracker && tracker->*flag;
 }
 
 }  // namespace Corvane::EngineCore

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <condition_variable>
+#include <optional>
+#include <variant>
 
 #include "EngineCore/LowLevel/Core/Buffer.h"
 #include "EngineCore/LowLevel/Core/HashTable.h"
@@ -15,18 +17,20 @@ namespace Corvane::EngineCore {
 /// may call it.
 class DVProcessorThread : public Thread {
 public:
-    /// A zone has at most one tracker of each type, which are 1 to `kTypeCount`. In the bit sets, each type
-    /// has the bit of its number.
+    /// Trackers have types from 1 to this; a zone has at most one of each.
     static constexpr uint8_t kTypeCount = 5;
+
+    struct Tracker {
+        bool isStarted = false;
+        bool isPaused = false;
+        bool isReady = false;
+        /// A number for type 2; 2 of them for type 3, 4 for type 4, and 3 for types 1 and 5.
+        std::variant<float, Vector2, Vector3, Vector4> value;
+    };
     struct Zone {
         Vector2 position;
         Vector2 size;
-        uint8_t trackers = 0;
-        uint8_t started = 0;
-        uint8_t paused = 0;
-        uint8_t ready = 0;
-        /// By type. Each uses as many numbers as its value has.
-        Vector4 values[kTypeCount + 1];
+        std::optional<Tracker> trackers[kTypeCount];
     };
     using Zones = StringHashTable<Zone>;
 
@@ -41,49 +45,54 @@ public:
     bool AddZoneTracker(const String& name, uint8_t type);
     bool RemoveZoneTracker(const String& name, uint8_t type);
     bool StartZoneTracker(const String& name, uint8_t type) {
-        return SetBit(name, type, &Zone::started, true);
+        return Set(name, type, &Tracker::isStarted, true);
     }
     bool PauseZoneTracker(const String& name, uint8_t type) {
-        return SetBit(name, type, &Zone::paused, true);
+        return Set(name, type, &Tracker::isPaused, true);
     }
     bool ResumeZoneTracker(const String& name, uint8_t type) {
-        return SetBit(name, type, &Zone::paused, false);
+        return Set(name, type, &Tracker::isPaused, false);
     }
     bool StopZoneTracker(const String& name, uint8_t type) {
-        return SetBit(name, type, &Zone::started, false) && SetBit(name, type, &Zone::paused, false);
+        return Set(name, type, &Tracker::isStarted, false) && Set(name, type, &Tracker::isPaused, false);
     }
 
-    bool IsZoneTrackerStarted(const String& name, uint8_t type) { return GetBit(name, type, &Zone::started); }
-    bool IsZoneTrackerPaused(const String& name, uint8_t type) { return GetBit(name, type, &Zone::paused); }
-    bool IsZoneTrackerReady(const String& name, uint8_t type) { return GetBit(name, type, &Zone::ready); }
-
-    // False, without a change, while there is no value, and for types with other values.
-
-    bool GetZoneTrackerValue(const String& name, uint8_t type, float& value);    ///< of type 2
-    bool GetZoneTrackerValue(const String& name, uint8_t type, Vector2& value);  ///< of type 3
-    bool GetZoneTrackerValue(const String& name, uint8_t type, Vector3& value);  ///< of types 1 and 5
-    bool GetZoneTrackerValue(const String& name, uint8_t type, Vector4& value);  ///< of type 4
+    bool IsZoneTrackerStarted(const String& name, uint8_t type) {
+        return Is(name, type, &Tracker::isStarted);
+    }
+    bool IsZoneTrackerPaused(const String& name, uint8_t type) { return Is(name, type, &Tracker::isPaused); }
+    bool IsZoneTrackerReady(const String& name, uint8_t type) { return Is(name, type, &Tracker::isReady); }
+    /// False, without a change, while there is no value, and when it is of another kind.
+    template <typename T>
+    bool GetZoneTrackerValue(const String& name, uint8_t type, T& value) {
+        std::lock_guard lock(m_mutex);
+        const Tracker* tracker = Find(name, type);
+        const T* found = tracker && tracker->isReady ? std::get_if<T>(&tracker->value) : nullptr;
+        if (found) value = *found;
+        return found != nullptr;
+    }
 
     void Pause(bool paused);
     /// Returns when it has ended. The next new zone starts it again.
     void Stop();
 
 protected:
-    /// Fills in the values of trackers, and says which are ready. The picture has the bytes R, G, B, A. There
-    /// is no tracker yet that finds anything.
+    /// Gives trackers their values, and says which are ready. The picture has the bytes R, G, B, A, and the
+    /// bottom row first. There is no tracker yet that finds anything.
     virtual void RunOneFrame(uint16_t, uint16_t, const uint8_t*, Zones&) {}
 
 private:
-    using Bits = uint8_t Zone::*;
-
     void Run() override;
     /// Shows the analysis the camera's newest picture, if there is one.
     void Analyse(Zones& zones);
-    /// Null when there is no such zone or type.
-    Zone* Find(const String& name, uint8_t type);
-    bool SetBit(const String& name, uint8_t type, Bits bits, bool value);
-    bool GetBit(const String& name, uint8_t type, Bits bits);
-    bool GetValue(const String& name, uint8_t type, Vector4& value);
+    void TakeValues(const Zones& zones);
+
+    // Under the lock. Null when there is none.
+    std::optional<Tracker>* FindPlace(const String& name, uint8_t type);
+    Tracker* Find(const String& name, uint8_t type);
+
+    bool Set(const String& name, uint8_t type, bool Tracker::*flag, bool value);
+    bool Is(const String& name, uint8_t type, bool Tracker::*flag);
 
     Buffer m_image;
     /// Guards what follows.

@@ -37,11 +37,11 @@ public:
     using Converter = void(const uint8_t* source, uint32_t size, uint8_t* pixels, bool flipsHorizontally,
                            bool flipsVertically, uint32_t width);
     /// Blue comes first.
-    static Converter RGB24ToRGB24, RGB24ToRGB32;
+    static Converter *const RGB24ToRGB24, *const RGB24ToRGB32;
     /// 5, 6 and 5 bits, which become the highest of their bytes.
-    static Converter RGB16ToRGB24, RGB16ToRGBA32;
+    static Converter *const RGB16ToRGB24, *const RGB16ToRGBA32;
     /// Two pixels share their colour, so the width is even.
-    static Converter YUY2ToRGB24, YUY2ToRGBA32;
+    static Converter *const YUY2ToRGB24, *const YUY2ToRGBA32;
 
 private:
     bool InternalCaptureStart(uint8_t device, uint16_t width, uint16_t height, uint8_t rate);

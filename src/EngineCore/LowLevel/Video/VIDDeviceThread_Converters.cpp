@@ -6,16 +6,18 @@ namespace Corvane::EngineCore {
 
 namespace {
 
+using Device = VIDDeviceThread;
+
 /// Calls a function for each pixel, with the row where it comes from, its place in it, and where it goes.
-template <uint32_t kSourceSize, uint32_t kSize, typename Write>
-void ForEachPixel(const uint8_t* source, uint32_t size, uint8_t* pixels, bool flipsHorizontally,
-                  bool flipsVertically, uint32_t width, Write write) {
+template <uint32_t kSourceSize, uint32_t kSize, auto kWrite>
+void ConvertPixels(const uint8_t* source, uint32_t size, uint8_t* pixels, bool flipsHorizontally,
+                   bool flipsVertically, uint32_t width) {
     const uint32_t rowSize = width * kSourceSize;
     const uint32_t height = rowSize ? size / rowSize : 0;
     for (uint32_t y = 0; y < height; ++y) {
         const uint8_t* row = source + size_t(flipsVertically ? height - 1 - y : y) * rowSize;
         for (uint32_t x = 0; x < width; ++x, pixels += kSize)
-            write(row, flipsHorizontally ? width - 1 - x : x, pixels);
+            kWrite(row, flipsHorizontally ? width - 1 - x : x, pixels);
     }
 }
 
@@ -41,34 +43,11 @@ void WriteYUY2(const uint8_t* row, uint32_t x, uint8_t* pixel) {
 
 }  // namespace
 
-void VIDDeviceThread::RGB24ToRGB24(const uint8_t* source, uint32_t size, uint8_t* pixels,
-                                   bool flipsHorizontally, bool flipsVertically, uint32_t width) {
-    ForEachPixel<3, 3>(source, size, pixels, flipsHorizontally, flipsVertically, width, WriteRGB24);
-}
-
-void VIDDeviceThread::RGB24ToRGB32(const uint8_t* source, uint32_t size, uint8_t* pixels,
-                                   bool flipsHorizontally, bool flipsVertically, uint32_t width) {
-    ForEachPixel<3, 4>(source, size, pixels, flipsHorizontally, flipsVertically, width, WriteRGB24);
-}
-
-void VIDDeviceThread::RGB16ToRGB24(const uint8_t* source, uint32_t size, uint8_t* pixels,
-                                   bool flipsHorizontally, bool flipsVertically, uint32_t width) {
-    ForEachPixel<2, 3>(source, size, pixels, flipsHorizontally, flipsVertically, width, WriteRGB16);
-}
-
-void VIDDeviceThread::RGB16ToRGBA32(const uint8_t* source, uint32_t size, uint8_t* pixels,
-                                    bool flipsHorizontally, bool flipsVertically, uint32_t width) {
-    ForEachPixel<2, 4>(source, size, pixels, flipsHorizontally, flipsVertically, width, WriteRGB16);
-}
-
-void VIDDeviceThread::YUY2ToRGB24(const uint8_t* source, uint32_t size, uint8_t* pixels,
-                                  bool flipsHorizontally, bool flipsVertically, uint32_t width) {
-    ForEachPixel<2, 3>(source, size, pixels, flipsHorizontally, flipsVertically, width & ~1u, WriteYUY2);
-}
-
-void VIDDeviceThread::YUY2ToRGBA32(const uint8_t* source, uint32_t size, uint8_t* pixels,
-                                   bool flipsHorizontally, bool flipsVertically, uint32_t width) {
-    ForEachPixel<2, 4>(source, size, pixels, flipsHorizontally, flipsVertically, width & ~1u, WriteYUY2);
-}
+Device::Converter* const Device::RGB24ToRGB24 = ConvertPixels<3, 3, WriteRGB24>;
+Device::Converter* const Device::RGB24ToRGB32 = ConvertPixels<3, 4, WriteRGB24>;
+Device::Converter* const Device::RGB16ToRGB24 = ConvertPixels<2, 3, WriteRGB16>;
+Device::Converter* const Device::RGB16ToRGBA32 = ConvertPixels<2, 4, WriteRGB16>;
+Device::Converter* const Device::YUY2ToRGB24 = ConvertPixels<2, 3, WriteYUY2>;
+Device::Converter* const Device::YUY2ToRGBA32 = ConvertPixels<2, 4, WriteYUY2>;
 
 }  // namespace Corvane::EngineCore

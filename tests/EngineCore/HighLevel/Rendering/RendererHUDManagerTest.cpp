@@ -5,7 +5,9 @@
 
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 #include "EngineCore/LowLevel/Video/VIDDevice.h"
+#include "EngineCore/LowLevel/Video/WEBBrowser.h"
 #include "tests/Support/FakeCamera.h"
+#include "tests/Support/FakeMovie.h"
 #include "tests/Support/RenderingTest.h"
 
 namespace Corvane::EngineCore {
@@ -318,6 +320,44 @@ TEST_F(RendererHUDManagerTest, DrawsIntoRenderMaps) {
     picture = Draw();
     EXPECT_EQ(At(picture, 0.25f, 0.4f), 0x000000FFu);
     EXPECT_EQ(At(picture, 0.75f, 0.4f), 0xFFFFFFFFu);
+}
+
+TEST_F(RendererHUDManagerTest, ShowsOfAFilmThePictureAlone) {
+    Testing::FakeMovie* movie;
+    Testing::FakeMovie::Create(&movie);
+    constexpr uint16_t kSide = 16;
+    std::vector<uint8_t> texels(kSide * kSide / 2 * 3, 0xFF);
+    texels.resize(texels.size() * 2);
+    movie->GetTexture()->CreateColor24(kSide, kSide, GFXTexture::kStatic, texels.data());
+    movie->textureScale = {1, 7.5f / kSide};
+    HUDElement* element = AddElement(Type::kTypeMovie, {0, 0}, {1, 1});
+    element->movie = Ref<GFXMovie>::Adopt(movie);
+    element->foregroundColor = GFXColor(0x808080FF);
+    const Picture picture = Draw();
+    for (const float y : {-0.45f, 0.0f, 0.45f}) EXPECT_EQ(At(picture, 0, y), 0xFFFFFFFFu) << y;
+}
+
+TEST_F(RendererHUDManagerTest, ShowsThePagesOfABrowser) {
+    struct Browser final : WEBBrowser {
+        bool CreateInstance(uint16_t& instance, uint16_t width, uint16_t height) override {
+            instance = 7;
+            return page->CreateColor32(width, height, GFXTexture::kDynamic);
+        }
+        bool OpenURL(uint16_t instance, const String&) override {
+            const std::vector<uint8_t> white(512 * 512 * 4, 255);
+            return instance == 7 && page->UpdateData(white.data());
+        }
+        void DestroyInstance(uint16_t instance) override { destroyed = instance; }
+        GFXTexture* GetTexture(uint16_t instance) override { return instance == 7 ? page.Get() : nullptr; }
+
+        const Ref<GFXTexture> page = GFXTexture::CreateTemporary();
+        int destroyed = 0;
+    } browser;
+    HUDElement* view = AddElement(Type::kTypeWebView, {0, 0}, {1, 1});
+    view->foregroundColor = GFXColor(0x808080FF);
+    EXPECT_EQ(At(Draw(), 0, 0), 0xFFFFFFFFu);
+    m_tree->DestroyElement(view);
+    EXPECT_EQ(browser.destroyed, 7);
 }
 
 /// The camera films for as long as there is a component that shows it.

@@ -263,8 +263,11 @@ TEST_F(RendererShotsTest, OverlayMoviesFitTheScreen) {
     } rows[] = {{64, 48, 0, 0}, {64, 36, 0, 30}, {40, 40, 40, 0}, {8, 48, 140, 0}};
     for (const auto& row : rows) {
         const Ref<Testing::FakeMovie> movie = Testing::FakeMovie::Create();
-        const std::vector<uint8_t> white(size_t(row.width) * row.height * 3, 0xFF);
-        movie->GetTexture()->CreateColor24(row.width, row.height, GFXTexture::kStatic, white.data());
+        // The upper half of the texture isn't the picture's.
+        std::vector<uint8_t> white(size_t(row.width) * row.height * 3, 0xFF);
+        white.resize(white.size() * 2);
+        movie->GetTexture()->CreateColor24(row.width, row.height * 2, GFXTexture::kStatic, white.data());
+        movie->textureScale = {1, 0.5f};
         m_target->viewportScale = {0.5f, 0.5f};
         EXPECT_TRUE(m_renderer->DrawOverlayMovie(movie));
         EXPECT_EQ(m_target->viewportScale, Vector2(0.5f, 0.5f));

@@ -84,6 +84,28 @@ TEST_F(SceneSoundManagerTest, OnlyOneSceneIsHeard) {
     EXPECT_EQ(Run(0.1f), Pair(0, 1));
 }
 
+TEST_F(SceneSoundManagerTest, TellsWhatPlays) {
+    EXPECT_FALSE(manager->GetCurrentMusic());
+    EXPECT_EQ(manager->GetCurrentMusicLength(), 0);
+    manager->SetCurrentMusicPlaybackCursor(1);
+    manager->SetNextMusic(0, 0);
+    EXPECT_EQ(manager->GetNextMusic(), first);
+    manager->SetMusicVolume(0.5f, 0);
+    manager->RunOneFrame(0.1f);
+    EXPECT_EQ(manager->GetCurrentMusic(), first);
+    EXPECT_EQ(manager->GetMusicVolume(), 0.5f);
+    EXPECT_NEAR(manager->GetCurrentMusicLength(), 1, 0.001);
+    manager->SetCurrentMusicPlaybackCursor(0.25f);
+    EXPECT_NEAR(manager->GetCurrentMusicPlaybackCursor(), 0.25, 0.001);
+
+    manager->RemoveReferencedMusicAt(2);
+    manager->RemoveReferencedMusicAt(0);
+    manager->RemoveReferencedMusic(first);
+    ASSERT_EQ(manager->GetReferencedMusics().GetCount(), 1u);
+    manager->RemoveReferencedMusic(second);
+    EXPECT_TRUE(manager->GetReferencedMusics().IsEmpty());
+}
+
 TEST_F(SceneSoundManagerTest, SavesItsList) {
     const std::string importedName = Resource::kImportMarker + std::string("Third");
     const Ref<SNDMusic> imported = LoadMusic(importedName.c_str(), Testing::MakeWav(Testing::Tone(300)));

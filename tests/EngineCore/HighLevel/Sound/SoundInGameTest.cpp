@@ -99,6 +99,24 @@ TEST_F(SoundInGameTest, AQuietGameStaysQuietWhenItBeginsAnew) {
     ExpectLoudness(0, 0.1, 0);
 }
 
+TEST_F(SoundInGameTest, ScriptsChangeHowASoundGoesOn) {
+    m_game->GetAIStack()->RegisterScriptAPIPackage(&AIScriptAPI_Sound);
+    Object* car = Add(Object::kTypeDummy);
+    car->CreateSoundController();
+    car->GetSoundController()->SetSoundBank(CreateBank("Engine"));
+    const Ref<AIModel> model = CreateModel("Driver", {}, {});
+    model->AddHandler("drive", "", true, "", R"(
+        local car = this.getObject ( )
+        sound.play ( car, 0, 1, true, 0 )
+        sound.setPitch ( car, 0, 2 )
+        sound.setPlaybackProgress ( car, 0, 0.25 )
+        trace ( sound.getPlaybackProgress ( car, 0 ) ))");
+    AddAI(car, model);
+    car->GetAIController()->GetAIInstance("Driver")->CallHandler("drive");
+    EXPECT_EQ(TakeTrace(), "0.25");
+    EXPECT_NEAR(GetLoudness(ListenLater(0.3), 2 * kEngine), 0.5, 0.01);
+}
+
 TEST_F(SoundInGameTest, AGameHearsTheMicrophoneAndPlaysItsRecording) {
     const auto runOneFrame = [] { Kernel::GetInstance()->RunOneFrame(); };
     Kernel::GetInstance()->GetHostServices().createCacheFile = [this](const String& name,

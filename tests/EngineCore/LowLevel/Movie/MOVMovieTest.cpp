@@ -54,8 +54,6 @@ protected:
 TEST_F(MOVMovieTest, PlaysToItsLastPictureAndFromTheStart) {
     const Ref<GFXMovie> movie = Load({.pictureCount = 10, .rate = 50, .color = GetGrey});
     ASSERT_TRUE(movie);
-    EXPECT_EQ(movie->GetTexture()->GetWidth(), 64);
-    EXPECT_EQ(movie->GetTexture()->GetHeight(), 48);
     EXPECT_EQ(GetColor(*movie), kBlack);
     for (int run = 0; run < 3; ++run) {
         uint32_t last = 0;
@@ -89,13 +87,13 @@ TEST_F(MOVMovieTest, PlaysToItsLastPictureAndFromTheStart) {
 
 TEST_F(MOVMovieTest, SurfacesHaveSidesOfPowersOfTwo) {
     const Ref<GFXMovie> movie = Load({.pictureCount = 3, .rate = 50, .color = GetGrey});
-    ASSERT_TRUE(movie && movie->GetSurfaceTexture());
+    ASSERT_TRUE(movie);
     ASSERT_TRUE(RunUntil([&] { return HasEnded(*movie); }));
     for (const char* when : {"at first", "after the context was lost"}) {
-        const GFXTexture* texture = movie->GetSurfaceTexture();
-        EXPECT_EQ(texture->GetWidth(), 64);
-        EXPECT_EQ(texture->GetHeight(), 64);
-        const Testing::Picture picture = Draw(texture, 4, 4);
+        EXPECT_EQ(movie->GetTexture()->GetWidth(), 64);
+        EXPECT_EQ(movie->GetTexture()->GetHeight(), 64);
+        EXPECT_EQ(movie->GetTextureScale(), Vector2(1, 47.5f / 64));
+        const Testing::Picture picture = Draw(movie->GetTexture(), 4, 4);
         EXPECT_EQ(picture.At(3, 2), GetColor(*movie)) << when;
         EXPECT_EQ(picture.At(3, 3), kBlack) << when;
         device->HandleGraphicContextLoss();

@@ -1,7 +1,7 @@
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
 #include <SDL.h>
-#include <SDL_mixer.h>
+#include <sndfile.h>
 
 #include "EngineCore/LowLevel/Sound/SNDOggSource.h"
 #include "tests/Support/SoundTest.h"
@@ -13,6 +13,7 @@ using testing::Each;
 using Testing::GetLoudness;
 using Testing::GetSharpestBend;
 using Testing::MakeOgg;
+using Testing::MakeOther;
 using Testing::MakeWav;
 using Testing::Samples;
 using Testing::Tone;
@@ -21,25 +22,6 @@ constexpr double kPitch = 441;
 constexpr int kSmooth = 600;
 /// A tone begins all at once.
 constexpr int kBeginning = 2100;
-
-/// A file that only the mixer's library knows.
-std::string MakeAiff(const Testing::Wave& wave) {
-    constexpr int kFrequency = 22050;
-    using std::string_literals::operator""s;
-    std::string samples;
-    for (int i = 0; i < kFrequency; ++i) {
-        const auto sample = int16_t(std::lround(wave(double(i) / kFrequency) * 32767));
-        samples += {char(sample >> 8), char(sample)};
-    }
-    const auto toBytes = [](size_t number) {
-        return std::string{char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
-    };
-    // One channel of 16 bits; the frequency is a float of 80 bits.
-    const std::string format = "\0\1"s + toBytes(kFrequency) + "\0\20\x40\x0D\xAC\x44\0\0\0\0\0\0"s;
-    const std::string content = "AIFFCOMM" + toBytes(format.size()) + format + "SSND" +
-                                toBytes(samples.size() + 8) + std::string(8, 0) + samples;
-    return "FORM" + toBytes(content.size()) + content;
-}
 
 class SNDDeviceTest : public Testing::SoundTest {
 protected:
@@ -53,14 +35,19 @@ TEST_F(SNDDeviceTest, PlaysWhatIsInTheFile) {
         {"WAV, 8000 Hz", MakeWav(Tone(kPitch), 8000)},
         {"Ogg", MakeOgg(Tone(kPitch))},
         {"Ogg, stereo, 44100 Hz", MakeOgg(Tone(kPitch), 44100, 2)},
-        {"AIFF", MakeAiff(Tone(kPitch))},
+        {"FLAC", MakeOther(SF_FORMAT_FLAC | SF_FORMAT_PCM_16, Tone(kPitch))},
+        {"MP3", MakeOther(SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III, Tone(kPitch))},
     };
     for (const auto& [name, content] : kFiles) {
         SCOPED_TRACE(name);
+        const bool isForSounds = content.starts_with("RIFF") || content.starts_with("OggS");
         const Ref<SNDSound> sound = LoadSound(name, content);
         const Ref<SNDMusic> music = LoadMusic(name, content);
-        ASSERT_TRUE(sound && music);
+        ASSERT_EQ(bool(sound), isForSounds);
+        ASSERT_TRUE(music);
+        EXPECT_NEAR(music->GetLength(), 1, 0.001);
         for (bool isMusic : {false, true}) {
+            if (!isMusic && !isForSounds) continue;
             const SNDDevice::Channel channel =
                 isMusic ? device.PlayMusic(music, 1) : device.PlaySound(sound, 1, false);
             EXPECT_LT(GetSharpestBend(Listen(0.3)), kBeginning);
@@ -108,6 +95,49 @@ TEST_F(SNDDeviceTest, ChangesWithoutClicks) {
     expectLoudness(0);
     device.Reset();
     EXPECT_FALSE(channel->IsPlaying());
+}
+
+TEST_F(SNDDeviceTest, SoundsChangeTheirPitch) {
+    const SNDDevice::Channel channel = device.PlaySound(tone, 1, true);
+    // What is no pitch changes nothing.
+    for (const float pitch : {1.5f, 0.5f, 3.0f, 0.0f, -1.0f, std::nanf(""), 1.0f}) {
+        channel->SetPitch(pitch);
+        EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth * 9) << pitch;
+        EXPECT_NEAR(GetLoudness(Listen(0.5), kPitch * (pitch > 0 ? pitch : 3)), 0.5, 0.01) << pitch;
+    }
+    channel->SetLooping(false);
+    channel->SetPitch(1e9f);
+    ListenLater(0.1);
+    EXPECT_FALSE(channel->IsPlaying());
+}
+
+TEST_F(SNDDeviceTest, GoesOnFromAnotherPlace) {
+    // The pitch tells the place.
+    const auto wave = [](double time) { return Tone(time < 0.5 ? kPitch : 2 * kPitch)(time); };
+    const std::string ogg = MakeOgg(wave);
+    const Ref<SNDSound> sound = LoadSound("Sound", ogg);
+    const Ref<SNDMusic> music = LoadMusic("Music", ogg);
+    const Ref<SNDMusic> other = LoadMusic("Other", MakeOther(SF_FORMAT_FLAC | SF_FORMAT_PCM_16, wave));
+    EXPECT_NEAR(sound->GetLength(), 1, 0.001);
+    for (int kind = 0; kind < 3; ++kind) {
+        SCOPED_TRACE(kind);
+        const SNDDevice::Channel channel =
+            kind == 0 ? device.PlaySound(sound, 1, true) : device.PlayMusic(kind == 1 ? music : other, 1);
+        Listen(0.3);
+        for (const bool isPaused : {false, true}) {
+            for (const auto& [progress, pitch] : {std::pair(0.55f, 2 * kPitch), std::pair(0.05f, kPitch)}) {
+                channel->SetPaused(isPaused);
+                if (isPaused) ListenLater(0.1);
+                channel->SetProgress(progress);
+                EXPECT_EQ(channel->GetProgress(), progress);
+                channel->SetPaused(false);
+                EXPECT_LT(GetSharpestBend(Listen(0.2)), kSmooth * 4);
+                EXPECT_NEAR(GetLoudness(Listen(0.2), pitch), 0.5, 0.01);
+            }
+        }
+        channel->Stop();
+        ListenLater(0.1);
+    }
 }
 
 TEST_F(SNDDeviceTest, SoundsFadeWithTheirDistance) {
@@ -320,12 +350,18 @@ TEST_F(SNDDeviceTest, RefusesDamagedFiles) {
     }
 }
 
-TEST_F(SNDDeviceTest, SharesNothingWithTheMixerOfAHost) {
+TEST_F(SNDDeviceTest, SharesNothingWithAHost) {
     device.PlaySound(tone, 1, true);
     SetVariable("SDL_DISKAUDIOFILE", folder / "host");
-    ASSERT_EQ(Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 256, nullptr, 0), 0);
+    ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_AUDIO), 0);
+    SDL_AudioSpec format = {};
+    format.freq = 44100;
+    format.format = AUDIO_F32SYS;
+    format.channels = 2;
+    ASSERT_EQ(SDL_OpenAudio(&format, nullptr), 0);
     EXPECT_NEAR(GetLoudness(ListenLater(0.5), kPitch), 0.5, 0.01);
-    Mix_CloseAudio();
+    SDL_CloseAudio();
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
     EXPECT_NEAR(GetLoudness(ListenLater(0.5), kPitch), 0.5, 0.01);
 }
 

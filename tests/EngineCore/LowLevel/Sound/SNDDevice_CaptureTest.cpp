@@ -1,4 +1,4 @@
-#include <sys/resource.h>
+#include <dlfcn.h>
 
 #include <filesystem>
 #include <numbers>
@@ -10,6 +10,8 @@ namespace {
 
 using Testing::GetLoudness;
 using Testing::Tone;
+
+bool s_isDiskFull = false;
 
 TEST(SNDSpectrumTest, GroupsTonesByTheirPitch) {
     constexpr uint32_t kLevelCount = 256;
@@ -102,13 +104,10 @@ TEST_F(SNDDevice_CaptureTest, HearsNothingWithoutAMicrophone) {
     EXPECT_FALSE(device.StartRecordingAsMusic("Voice") || device.StartRecordingAsStream());
 }
 
-TEST_F(SNDDevice_CaptureTest, RecordsNothingWithoutATemporaryFile) {
-    rlimit limit;
-    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
-    const rlimit none = {0, limit.rlim_max};
-    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+TEST_F(SNDDevice_CaptureTest, RecordsNothingOnAFullDisk) {
+    s_isDiskFull = true;
     EXPECT_FALSE(device.StartRecordingAsMusic("Voice"));
-    setrlimit(RLIMIT_NOFILE, &limit);
+    s_isDiskFull = false;
     EXPECT_TRUE(device.StartRecordingAsMusic("Voice"));
 }
 
@@ -189,3 +188,9 @@ TEST_F(SNDDevice_CaptureTest, ALongRecordingCanPlayAtOnce) {
 
 }  // namespace
 }  // namespace Corvane::EngineCore
+
+/// The program's own definition comes before the library's.
+extern "C" [[gnu::visibility("default")]] std::FILE* tmpfile() {
+    static const auto next = reinterpret_cast<decltype(&tmpfile)>(dlsym(RTLD_NEXT, "tmpfile"));
+    return Corvane::EngineCore::s_isDiskFull ? nullptr : next();
+}

@@ -18,8 +18,11 @@ public:
 protected:
     void RunOneFrame(uint16_t width, uint16_t, const uint8_t*, Zones& zones) override {
         for (Zone& zone : zones.GetValues()) {
-            for (Vector4& value : zone.values) value = {float(width), 2, 3, 4};
-            zone.ready = zone.started;
+            for (std::optional<Tracker>& tracker : zone.trackers) {
+                if (!tracker) continue;
+                tracker->isReady = tracker->isStarted;
+                tracker->value = float(width);
+            }
         }
     }
 };
@@ -32,7 +35,7 @@ TEST(DVProcessorThreadTest, FindsValuesInZones) {
     EXPECT_TRUE(ruler.AddZone("Door", {1, 2}, {3, 4}));
     EXPECT_FALSE(ruler.AddZone("Door", {}, {}));
     for (const uint8_t type : {0, 6}) EXPECT_FALSE(ruler.AddZoneTracker("Door", type));
-    for (const uint8_t type : {2, 3, 4}) {
+    for (const uint8_t type : {2, 5}) {
         EXPECT_TRUE(ruler.AddZoneTracker("Door", type));
         EXPECT_TRUE(ruler.StartZoneTracker("Door", type));
     }
@@ -44,17 +47,14 @@ TEST(DVProcessorThreadTest, FindsValuesInZones) {
     float width = 0;
     EXPECT_TRUE(ruler.GetZoneTrackerValue("Door", 2, width));
     EXPECT_EQ(width, 64);
-    EXPECT_FALSE(ruler.GetZoneTrackerValue("Door", 3, width));
-    Vector2 pair;
-    EXPECT_TRUE(ruler.GetZoneTrackerValue("Door", 3, pair));
-    EXPECT_EQ(pair, Vector2(64, 2));
     Vector3 place;
-    EXPECT_FALSE(ruler.GetZoneTrackerValue("Door", 1, place));
+    EXPECT_FALSE(ruler.GetZoneTrackerValue("Door", 2, place));
+    EXPECT_FALSE(ruler.GetZoneTrackerValue("Door", 1, width));
 
     EXPECT_TRUE(ruler.RemoveZoneTracker("Door", 2));
     EXPECT_FALSE(ruler.IsZoneTrackerReady("Door", 2));
     EXPECT_TRUE(ruler.RemoveZone("Door"));
-    EXPECT_FALSE(ruler.IsZoneTrackerReady("Door", 3));
+    EXPECT_FALSE(ruler.IsZoneTrackerReady("Door", 5));
 }
 
 }  // namespace
