@@ -323,15 +323,14 @@ TEST_F(RendererHUDManagerTest, DrawsIntoRenderMaps) {
 }
 
 TEST_F(RendererHUDManagerTest, ShowsOfAFilmThePictureAlone) {
-    Testing::FakeMovie* movie;
-    Testing::FakeMovie::Create(&movie);
+    const Ref<Testing::FakeMovie> movie = Testing::FakeMovie::Create();
     constexpr uint16_t kSide = 16;
     std::vector<uint8_t> texels(kSide * kSide / 2 * 3, 0xFF);
     texels.resize(texels.size() * 2);
     movie->GetTexture()->CreateColor24(kSide, kSide, GFXTexture::kStatic, texels.data());
     movie->textureScale = {1, 7.5f / kSide};
     HUDElement* element = AddElement(Type::kTypeMovie, {0, 0}, {1, 1});
-    element->movie = Ref<GFXMovie>::Adopt(movie);
+    element->movie = movie.Get();
     element->foregroundColor = GFXColor(0x808080FF);
     const Picture picture = Draw();
     for (const float y : {-0.45f, 0.0f, 0.45f}) EXPECT_EQ(At(picture, 0, y), 0xFFFFFFFFu) << y;
