@@ -37,18 +37,19 @@ struct BusLibrary {
 
     /// Null when the system has none.
     static const BusLibrary* Load() {
-        static const std::unique_ptr<const BusLibrary> s_library = []() -> std::unique_ptr<BusLibrary> {
+        // Without a destructor: the client may still need it when the program ends.
+        static const std::optional<BusLibrary> s_library = []() -> std::optional<BusLibrary> {
             void* file = dlopen("libsystemd.so.0", RTLD_LAZY);
-            if (!file) return nullptr;
-            auto library = std::make_unique<BusLibrary>();
-#define CORVANE_BUS_FIND(name)                                                               \
-    library->name = reinterpret_cast<decltype(library->name)>(dlsym(file, "sd_bus_" #name)); \
-    if (!library->name) return nullptr;
+            if (!file) return {};
+            BusLibrary library;
+#define CORVANE_BUS_FIND(name)                                                             \
+    library.name = reinterpret_cast<decltype(library.name)>(dlsym(file, "sd_bus_" #name)); \
+    if (!library.name) return {};
             CORVANE_BUS_FUNCTIONS(CORVANE_BUS_FIND)
 #undef CORVANE_BUS_FIND
             return library;
         }();
-        return s_library.get();
+        return s_library ? &*s_library : nullptr;
     }
 };
 
@@ -101,9 +102,15 @@ private:
         if (client.m_library.message_read(answer, "o", &object) <= 0) return 0;
         client.m_library.match_signal_async(client.m_bus, nullptr, kService, object, kClientInterface,
                                             "LocationUpdated", TakeUpdate, nullptr, self);
+        const auto set = [&](const char* property, const char* type, auto value) {
+            client.Call(object, kPropertiesInterface, "Set", nullptr, "ssv", kClientInterface, property, type,
+                        value);
+        };
         // The user is asked by this name.
-        client.Call(object, kPropertiesInterface, "Set", nullptr, "ssv", kClientInterface, "DesktopId", "s",
-                    "corvane");
+        set("DesktopId", "s", "corvane");
+        // Unasked, it tells no more than the city.
+        constexpr uint32_t kExact = 8;
+        set("RequestedAccuracyLevel", "u", kExact);
         client.Call(object, kClientInterface, "Start", nullptr, "");
         return 0;
     }

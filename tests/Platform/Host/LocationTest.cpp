@@ -1,106 +1,20 @@
-#include <gtest/gtest.h>
-#include <signal.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <systemd/sd-bus.h>
-#include <unistd.h>
-
-#include <atomic>
-#include <chrono>
-#include <thread>
-
 #include "Platform/Host/Host.h"
-#include "tests/Support/TemporaryFolder.h"
+#include "tests/Support/LocationService.h"
 
 namespace Corvane::Host {
-namespace {
-
-using std::chrono::milliseconds;
-
-/// A system bus of the test's own.
-class Bus {
-public:
-    Bus() {
-        const std::string address = "unix:path=" + m_folder.GetPath() + "bus";
-        setenv("DBUS_SYSTEM_BUS_ADDRESS", address.c_str(), 1);
-        m_folder.Write("bus.conf", "<busconfig><listen>" + address +
-                                       "</listen><policy context='default'><allow send_destination='*'/>"
-                                       "<allow receive_sender='*'/><allow own='*'/></policy></busconfig>");
-        const std::string option = "--config-file=" + m_folder.GetPath() + "bus.conf";
-        const char* const arguments[] = {"dbus-daemon", option.c_str(), "--nofork", nullptr};
-        posix_spawnp(&m_daemon, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ);
-        for (int i = 0; i < 1000 && access((m_folder.GetPath() + "bus").c_str(), F_OK) != 0; ++i)
-            std::this_thread::sleep_for(milliseconds(5));
-    }
-    ~Bus() {
-        unsetenv("DBUS_SYSTEM_BUS_ADDRESS");
-        kill(m_daemon, SIGTERM);
-        waitpid(m_daemon, nullptr, 0);
-    }
-
-private:
-    const Testing::TemporaryFolder m_folder;
-    pid_t m_daemon = -1;
-};
-
-/// Stands in for the desktop's location service.
-class LocationService {
-public:
-    LocationService() {
-        EXPECT_GE(sd_bus_open_system(&m_bus), 0);
-        EXPECT_GE(sd_bus_add_fallback(m_bus, nullptr, "/", Answer, this), 0);
-        EXPECT_GE(sd_bus_request_name(m_bus, "org.freedesktop.GeoClue2", 0), 0);
-        m_thread = std::thread([this] {
-            while (!m_isOver) {
-                if (sd_bus_process(m_bus, nullptr) <= 0) sd_bus_wait(m_bus, 10'000);
-            }
-        });
-    }
-    ~LocationService() {
-        m_isOver = true;
-        m_thread.join();
-        sd_bus_flush_close_unref(m_bus);
-    }
-
-private:
-    static int Answer(sd_bus_message* call, void* self, sd_bus_error*) {
-        auto& service = *static_cast<LocationService*>(self);
-        const auto isCalled = [call](const char* method) {
-            return sd_bus_message_is_method_call(call, nullptr, method) > 0;
-        };
-        if (isCalled("GetClient")) return sd_bus_reply_method_return(call, "o", "/client");
-        const char *interface, *name, *value;
-        if (isCalled("Set") && sd_bus_message_read(call, "ssv", &interface, &name, "s", &value) > 0)
-            service.m_isNamed = std::string(name) == "DesktopId" && *value;
-        if (isCalled("Start") && service.m_isNamed)
-            return sd_bus_emit_signal(service.m_bus, "/client", "org.freedesktop.GeoClue2.Client",
-                                      "LocationUpdated", "oo", "/", "/place");
-        if (isCalled("GetAll"))
-            return sd_bus_reply_method_return(call, "a{sv}", 5, "Description", "s", "Home", "Latitude", "d",
-                                              48.5, "Longitude", "d", -2.25, "Altitude", "d",
-                                              -1.7976931348623157e308, "Heading", "d", 90.);
-        return 1;
-    }
-
-    sd_bus* m_bus = nullptr;
-    std::thread m_thread;
-    std::atomic<bool> m_isOver = false;
-    bool m_isNamed = false;
-};
-
-}  // namespace
 
 TEST(LocationTest, AsksTheDesktopsService) {
-    const Bus bus;
+    const Testing::SystemBus bus;
     EXPECT_FALSE(IsLocationSupported());
     EXPECT_FALSE(EnableLocationTracking(true));
     Location location;
     EXPECT_FALSE(GetLocation(location));
 
-    const LocationService service;
+    const Testing::LocationService service;
     EXPECT_TRUE(IsLocationSupported());
     EXPECT_TRUE(EnableLocationTracking(true));
-    for (int i = 0; i < 1000 && !GetLocation(location); ++i) std::this_thread::sleep_for(milliseconds(5));
+    for (int i = 0; i < 1000 && !GetLocation(location); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
     ASSERT_TRUE(GetLocation(location));
     EXPECT_EQ(location.latitude, 48.5f);
     EXPECT_EQ(location.longitude, -2.25f);
@@ -108,6 +22,8 @@ TEST(LocationTest, AsksTheDesktopsService) {
     EXPECT_EQ(location.heading, 90);
     EnableLocationTracking(false);
     EXPECT_FALSE(GetLocation(location));
+    // Nobody may have ended it when the program ends.
+    EXPECT_TRUE(EnableLocationTracking(true));
 }
 
 }  // namespace Corvane::Host

@@ -51,9 +51,15 @@ bool HUDAction::PushCallArgument(const Value& value) {
 
 void HUDAction::PrepareCall() {
     m_isRunning = true;
-    m_isPaused = m_isStopping = m_isWaiting = false;
-    m_position = 0;
+    m_isPaused = m_isStopping = false;
+    GoToCommand(0);
+}
+
+void HUDAction::GoToCommand(uint32_t position) {
+    m_position = position;
+    m_isWaiting = false;
     m_elapsed = 0;
+    std::fill(std::begin(m_fractions), std::end(m_fractions), 0.0f);
 }
 
 float HUDAction::ComputeDeltaFactor(Interpolator interpolator, float from, float to, float duration) {

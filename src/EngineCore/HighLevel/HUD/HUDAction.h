@@ -155,6 +155,7 @@ private:
     explicit HUDAction(HUDTree& tree) : HUDMember(tree) {}
 
     void PrepareCall();
+    void GoToCommand(uint32_t position);
     /// False when the action has ended.
     bool RunOneFrame(float seconds);
 

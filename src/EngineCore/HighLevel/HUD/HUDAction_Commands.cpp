@@ -243,14 +243,11 @@ static_assert(AreInOrder());
 
 bool HUDAction::RunOneFrame(float seconds) {
     if (m_isPaused) return true;
-    for (; m_position < m_commands.GetCount(); ++m_position) {
+    for (; m_position < m_commands.GetCount(); GoToCommand(m_position + 1)) {
         const auto& [type, arguments] = m_commands[m_position];
         const uint32_t index = type - kFirstCommand;
         Call call(*this, arguments, seconds);
         if (index < std::size(kCommands) && !kCommands[index].run(call)) return true;
-        m_isWaiting = false;
-        m_elapsed = 0;
-        std::fill(std::begin(m_fractions), std::end(m_fractions), 0.0f);
     }
     return false;
 }

@@ -22,17 +22,17 @@ EngineServices* EngineServices::GetInstance() {
     return s_instance ? s_instance : &none;
 }
 
+void EngineServices::ResetDevices() {
+    ForEachDevice([](KernelDevice& device) { device.Reset(); });
+    if (m_locationManager) m_locationManager->Reset();
+}
+
 Script* EngineServices::GetLastAIErrorScript() const {
     return m_lastAIErrorScript;
 }
 
 void EngineServices::SetLastAIErrorScript(Script* script) {
     m_lastAIErrorScript = script;
-}
-
-void EngineServices::ResetDevices() {
-    ForEachDevice([](KernelDevice& device) { device.Reset(); });
-    if (m_locationManager) m_locationManager->Reset();
 }
 
 void EngineServices::SetWorkPath(const String& path) {

@@ -27,8 +27,7 @@ void LocationManager::Update() {
 }
 
 void LocationManager::Reset() {
-    EnableLocation(false);
-    EnableHeading(false);
+    Host::EnableLocationTracking(false);
     *this = {};
 }
 

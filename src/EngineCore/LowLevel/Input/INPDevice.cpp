@@ -31,8 +31,10 @@ void INPDevice::SetWindow(void* window, uint16_t left, uint16_t top, uint16_t wi
     // The old window's releases are not for this device any more.
     if (std::exchange(m_windowID, id) != id) {
         Reset();
+        m_pressedKeys.RemoveAll(true);
         m_mouseEvents.Empty();
         m_physicalMouseButtons = 0;
+        for (Joypad& joypad : m_joypads) joypad.physicalButtons = 0;
         for (Finger& finger : m_fingers) finger.isDown = false;
         for (Touch& touch : m_touches) touch.isPressed = false;
     }
@@ -41,12 +43,12 @@ void INPDevice::SetWindow(void* window, uint16_t left, uint16_t top, uint16_t wi
 }
 
 void INPDevice::Reset() {
+    // What is held stays known, so that it is no new press when it goes on.
     m_keysDown.Clear();
-    m_pressedKeys.RemoveAll(true);
     m_keyboardEvents.Empty();
     m_queuedTextCount = 0;
     m_mouseButtons = 0;
-    for (Joypad& joypad : m_joypads) joypad = {joypad.gamepad, joypad.id};
+    for (Joypad& joypad : m_joypads) joypad = {joypad.gamepad, joypad.id, joypad.physicalButtons};
 }
 
 void INPDevice::Update() {

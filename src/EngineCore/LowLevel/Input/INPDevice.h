@@ -180,7 +180,8 @@ private:
         _SDL_GameController* gamepad = nullptr;
         int32_t id = -1;
         // Bit n: button n.
-        uint32_t buttons = 0;  ///< as the frame sees them
+        uint32_t physicalButtons = 0;  ///< also those that the game shall not see
+        uint32_t buttons = 0;          ///< as the frame sees them
         uint32_t heldButtons = 0;
         uint32_t changedButtons = 0;  ///< since the last frame
         uint16_t vibration = 0;

@@ -90,6 +90,10 @@ int INPDevice::NoteEvent(void* self, SDL_Event* event) {
 }
 
 void INPDevice::NoteMouse(int x, int y) {
+    // Its place may be that of a real finger, which doesn't let go when the mouse trembles.
+    constexpr int64_t kMouse = -1;
+    if (m_fingers[0].isDown && m_fingers[0].id != kMouse) return;
+    m_fingers[0].id = kMouse;
     // It counts in units that may be larger than pixels.
     int width = 1, height = 1;
     SDL_GetWindowSize(SDL_GetWindowFromID(m_windowID), &width, &height);

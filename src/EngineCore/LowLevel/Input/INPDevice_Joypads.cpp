@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "EngineCore/LowLevel/Core/Math.h"
+
 namespace Corvane::EngineCore {
 
 void INPDevice::UpdateMotionSensor() {
@@ -57,7 +59,10 @@ INPDevice::Joypad* INPDevice::FindJoypad(int32_t id) {
 void INPDevice::NoteJoypadButton(int32_t id, JoypadButton button, bool isDown) {
     Joypad* joypad = FindJoypad(id);
     const uint32_t bit = 1u << button;
-    if (!joypad || bool(joypad->heldButtons & bit) == isDown || (isDown && m_isPaused)) return;
+    if (!joypad || bool(joypad->physicalButtons & bit) == isDown) return;
+    joypad->physicalButtons ^= bit;
+    // What was pressed unseen is released unseen.
+    if (isDown ? m_isPaused : !(joypad->heldButtons & bit)) return;
     joypad->heldButtons ^= bit;
     joypad->changedButtons |= bit;
 }
@@ -74,10 +79,11 @@ Vector2 INPDevice::GetJoypadStickAxis(uint8_t joypad, uint8_t stick) const {
     };
     const int first = stick == 0 ? SDL_CONTROLLER_AXIS_LEFTX : SDL_CONTROLLER_AXIS_RIGHTX;
     const Vector2 axes = Vector2(float(getAxis(first)), float(-getAxis(first + 1))) * (1 / 32768.f);
-    // No stick comes back to its middle exactly. Behind that, it begins gently.
+    // No stick comes back to its middle exactly, nor stays within a circle. Between them, it begins gently.
     constexpr float kDeadZone = 0.2f;
     const float length = axes.Length();
-    return length > kDeadZone ? axes * ((length - kDeadZone) / (length * (1 - kDeadZone))) : Vector2();
+    const float reach = Math::Saturate((length - kDeadZone) / (1 - kDeadZone));
+    return axes * (reach * Math::InvIfNotNull(length));
 }
 
 bool INPDevice::IsJoypadButtonDown(uint8_t joypad, uint8_t button) const {

@@ -369,7 +369,7 @@ TEST_F(SceneFileTest, RefusesOtherFiles) {
     EXPECT_FALSE(m_scene->Load());
     m_folder.Write("Scenes/Level.scn", std::string("\3\0\0\0NcY#", 8));
     EXPECT_FALSE(m_scene->Load());
-    EXPECT_THAT(getComplaint(), HasSubstr("/Scenes/Level.scn' with a bad magic number"));
+    EXPECT_THAT(getComplaint(), HasSubstr("'Scenes/Level.scn' with a bad magic number"));
     WriteFile(36, [](File&) {});
     EXPECT_TRUE(m_scene->Load());
     EXPECT_THAT(log.Take(), Contains(Pair(3, HasSubstr("has been saved in a more recent format..."))));

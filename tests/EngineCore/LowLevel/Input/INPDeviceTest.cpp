@@ -135,6 +135,9 @@ TEST_F(INPDeviceTest, FingersKeepTheirPlaces) {
     EXPECT_EQ(DescribeTouches(), "11000000");
     EXPECT_EQ(m_device.GetTouchAt(1).position, Vector2(1, -1));
     EXPECT_EQ(DescribeMouse(), "0 0 1");
+    // They don't let go when a mouse trembles.
+    m_events.MoveMouse(0, 0);
+    EXPECT_EQ(DescribeMouse(), "0 0 1");
     m_events.MoveFinger(SDL_FINGERUP, 77, 0.5f, 0.5f);
     EXPECT_EQ(DescribeTouches(), "01000000");
     for (int id = 100; id < 110; ++id) m_events.MoveFinger(SDL_FINGERDOWN, id, 0, 0);
@@ -210,6 +213,11 @@ TEST_F(INPDeviceTest, NothingWaitsForAHeldKey) {
     }
     // Edit boxes take them all.
     EXPECT_EQ(TakeKeys(), "+0:97 +76 +0:97 +76 ");
+    // For the next game they are no presses.
+    m_device.Reset();
+    m_events.SetKey(true, SDL_SCANCODE_A, "a");
+    TakeKeys();
+    EXPECT_EQ(m_device.GetKeysDown(), BitField256());
     // However many come while no frame runs, they press nothing else.
     for (int i = 0; i < 2000; ++i) m_events.SetKey(true, SDL_SCANCODE_A, "b");
     m_events.SetKey(false, SDL_SCANCODE_A);
@@ -343,6 +351,10 @@ TEST_F(INPDeviceGamepadTest, TheyKeepTheirPlaces) {
     second.Move(SDL_CONTROLLER_AXIS_LEFTX, 5000);
     second.Move(SDL_CONTROLLER_AXIS_LEFTY, -4000);
     EXPECT_EQ(m_device.GetJoypadStickAxis(1, 0), Vector2());
+    // The corners are no farther than the edges.
+    second.Move(SDL_CONTROLLER_AXIS_LEFTX, 32767);
+    second.Move(SDL_CONTROLLER_AXIS_LEFTY, 32767);
+    EXPECT_NEAR(m_device.GetJoypadStickAxis(1, 0).Length(), 1, 0.001f);
 
     // What is pulled out lets go, and the others stay where they are.
     first.PullOut();
@@ -381,8 +393,11 @@ TEST_F(INPDeviceGamepadTest, ButtonsChangeOnceAFrame) {
     EXPECT_EQ(takeButtons(), "");
     gamepad.SetButton(false, SDL_CONTROLLER_BUTTON_Y);
     gamepad.SetButton(true, SDL_CONTROLLER_BUTTON_X);
-    EXPECT_EQ(takeButtons(), "3 ");
+    gamepad.Move(SDL_CONTROLLER_AXIS_TRIGGERLEFT, 32767);
+    EXPECT_EQ(takeButtons(), "3 13 ");
+    // The next game sees no press in a trigger that comes up.
     m_device.Reset();
+    gamepad.Move(SDL_CONTROLLER_AXIS_TRIGGERLEFT, 30000);
     EXPECT_EQ(takeButtons(), "");
 }
 
