@@ -16,10 +16,8 @@ namespace {
 /// The web address that a game means, or an empty text: by any other, systems open files and start programs.
 String GetWebAddress(const String& url) {
     if (HTTPClient::IsWebAddress(url) && !HTTPClient::IsFTPAddress(url)) return url;
-    const int scheme = url.FindFirst(":/");
-    const bool hasScheme = scheme >= 0 && url.FindFirstOf("/?#") > scheme;
     const bool isMail = url.FindFirst("mailto:", 0, 7, false) == 0;
-    return url.IsEmpty() || hasScheme || isMail ? String() : "http://" + url;
+    return url.IsEmpty() || HTTPClient::HasScheme(url) || isMail ? String() : "http://" + url;
 }
 
 }  // namespace

@@ -48,6 +48,11 @@ bool HTTPClient::IsFTPAddress(const String& url) {
     return url.FindFirst("ftp://", 0, 6, false) == 0;
 }
 
+bool HTTPClient::HasScheme(const String& url) {
+    const int scheme = url.FindFirst(":/");
+    return scheme >= 0 && url.FindFirstOf("/?#") > scheme;
+}
+
 String HTTPClient::GetFolder(const String& url) {
     const int host = url.FindFirst("://") + 3;
     const int query = url.FindFirstOf("?#");
@@ -57,7 +62,7 @@ String HTTPClient::GetFolder(const String& url) {
 }
 
 String HTTPClient::CompleteAddress(const String& url, const String& folder) {
-    if (url.Contains("://")) return url;
+    if (HasScheme(url)) return url;
     if (!url.BeginsBy("/")) return folder + url;
     const int host = folder.FindFirst("://") + 3;
     return folder.Left(uint32_t(folder.FindFirst("/", uint32_t(host)))) + url;

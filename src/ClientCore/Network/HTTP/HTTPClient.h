@@ -58,6 +58,8 @@ public:
     /// Whether an address is that of a server that gives files.
     static bool IsWebAddress(const EngineCore::String& url);
     static bool IsFTPAddress(const EngineCore::String& url);
+    /// Whether a text is a whole address, and doesn't just hold one behind a '?'.
+    static bool HasScheme(const EngineCore::String& url);
     /// Up to the last '/' of its path.
     static EngineCore::String GetFolder(const EngineCore::String& url);
     /// An address that continues that of a folder, in full.

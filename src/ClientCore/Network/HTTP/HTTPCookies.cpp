@@ -23,12 +23,11 @@ void HTTPCookies::Add(const String& site, std::string_view pairs) {
     for (const auto& [name, value] : Read(pairs)) m_sites[site.GetText()][name] = value;
 }
 
-String HTTPCookies::Get(const String& site) const {
-    const auto values = m_sites.find(site.GetText());
+String HTTPCookies::Get(const String& site) {
+    Values values = m_sites[site.GetText()];
+    values.merge(Values(m_sites[String(site).Replace("https://", "http://").GetText()]));
     std::string pairs;
-    if (values == m_sites.end()) return {};
-    for (const auto& [name, value] : values->second)
-        pairs += (pairs.empty() ? "" : "; ") + name + "=" + value;
+    for (const auto& [name, value] : values) pairs += (pairs.empty() ? "" : "; ") + name + "=" + value;
     return {pairs.data(), uint32_t(pairs.size())};
 }
 

@@ -8,7 +8,8 @@
 
 namespace Corvane::ClientCore {
 
-/// What servers know their visitor by, where libcurl doesn't keep it. A site's cookies are for it alone.
+/// What servers know their visitor by, where libcurl doesn't keep it. A site's cookies are for it alone, and
+/// for the same one with encryption.
 class HTTPCookies {
 public:
     using Values = std::map<std::string, std::string>;
@@ -17,7 +18,7 @@ public:
     static Values Read(std::string_view pairs);
 
     void Add(const EngineCore::String& site, std::string_view pairs);
-    EngineCore::String Get(const EngineCore::String& site) const;
+    EngineCore::String Get(const EngineCore::String& site);
     void Forget() { m_sites.clear(); }
 
 private:

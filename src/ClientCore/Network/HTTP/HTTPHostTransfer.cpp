@@ -2,12 +2,16 @@
 
 #include <utility>
 
+#include "ClientCore/Network/HTTP/HTTPClient.h"
+
 namespace Corvane::ClientCore {
 
 bool HTTPHostTransfer::Begin(int channel) {
+    const auto& [request, type, url, fields, data] = m_question;
+    // As with libcurl, an address must not lead to the user's files.
+    if (!HTTPClient::IsWebAddress(url)) return false;
     m_hasBegun = true;
     m_lastNews = Clock::now();
-    const auto& [type, url, fields, data] = m_question;
     return type == HTTPRequest::kGet
                ? m_transport->get(channel, url.GetText(), fields.GetText())
                : m_transport->post(channel, url.GetText(), data.data(), uint32_t(data.size()),
@@ -24,15 +28,14 @@ bool HTTPHostTransfer::RunOneFrame(int channel) {
         result = CURLE_OK;
 
     const bool hasHead = progress.head && !std::exchange(m_hasHead, true);
-    if (hasHead || progress.size > 0) m_lastNews = Clock::now();
-    // What is posted may take its time.
-    const bool isSilent = m_question.type == HTTPRequest::kGet && Clock::now() > m_lastNews + m_idleSeconds;
-    if (!result && isSilent) result = CURLE_OPERATION_TIMEDOUT;
+    const bool hasSent = m_sentSize.exchange(progress.sentSize) != progress.sentSize;
+    if (hasHead || hasSent || progress.size > 0) m_lastNews = Clock::now();
+    if (!result && Clock::now() > m_lastNews + m_idleSeconds) result = CURLE_OPERATION_TIMEDOUT;
+    m_totalSize = progress.totalSize;
 
     const std::lock_guard lock(m_mutex);
     if (hasHead) m_answer.head = progress.head;
     if (progress.data) m_answer.data.append(progress.data, progress.size);
-    m_answer.totalSize = progress.totalSize;
     m_answer.result = result;
     return !result;
 }

@@ -19,17 +19,17 @@ namespace Corvane::ClientCore {
 class HTTPHostTransfer {
 public:
     struct Question {
+        /// The data is a part of it.
+        std::shared_ptr<const HTTPRequest> request;
         HTTPRequest::Type type;
         EngineCore::String url;
         EngineCore::String fields;
-        /// Belongs to the request.
         std::string_view data;
     };
     /// What has come since it was taken last.
     struct Answer {
         std::string head;
         std::string data;
-        uint32_t totalSize = 0;
         /// Once it is over.
         std::optional<CURLcode> result;
     };
@@ -48,6 +48,9 @@ public:
     // The network's thread.
 
     Answer Take();
+    /// As the program tells them; see `HTTPHostTransport::Progress`.
+    uint32_t GetTotalSize() const { return m_totalSize; }
+    uint32_t GetSentSize() const { return m_sentSize; }
     void Stop() { m_isStopped = true; }
 
 private:
@@ -63,6 +66,8 @@ private:
     Clock::time_point m_lastNews;
 
     std::atomic<bool> m_isStopped = false;
+    std::atomic<uint32_t> m_totalSize = 0;
+    std::atomic<uint32_t> m_sentSize = 0;
     std::mutex m_mutex;
     Answer m_answer;
 };

@@ -83,13 +83,21 @@ bool AreFields(std::string_view lines) {
 }  // namespace
 
 HTTPTransfer::HTTPTransfer(std::shared_ptr<HTTPRequest> request)
-    : m_request(std::move(request)), m_url(m_request->m_url), m_consumer(m_request->m_consumer) {
+    : m_request(std::move(request)), m_consumer(m_request->m_consumer) {
+    SetAddress(m_request->m_url);
+    m_site = HTTPClient::GetSite(m_url);
     if (!m_consumer) m_consumer = std::make_shared<MemoryConsumer>(m_request->m_body);
 }
 
 HTTPTransfer::~HTTPTransfer() {
     Stop();
     if (m_consumer) m_consumer->End(false);
+}
+
+void HTTPTransfer::SetAddress(const String& url) {
+    m_url = HTTPClient::HasScheme(url) ? url : "http://" + url;
+    // What follows them would be another word, or another field.
+    m_url.Replace(" ", "%20").Replace("\r", "%0D").Replace("\n", "%0A");
 }
 
 void HTTPTransfer::Prepare() {
@@ -149,8 +157,7 @@ CURL* HTTPTransfer::Begin(const CurlLibrary* curl, CURLSH* cookies, uint32_t idl
         Stop();
         return nullptr;
     }
-    set(CURLOPT_URL, String(m_url).Replace(" ", "%20").GetText());
-    set(CURLOPT_DEFAULT_PROTOCOL, "http");
+    set(CURLOPT_URL, m_url.GetText());
     set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     set(CURLOPT_USERAGENT, "Vorlix WebPlayer");
     set(CURLOPT_FOLLOWLOCATION, 1L);
@@ -167,14 +174,11 @@ CURL* HTTPTransfer::Begin(const CurlLibrary* curl, CURLSH* cookies, uint32_t idl
     set(CURLOPT_QUICK_EXIT, 1L);
 
     set(CURLOPT_ERRORBUFFER, m_error);
-    if (isByFTP) {
-        // There is no head, and libcurl brings nothing but the file.
-        m_request->m_response.status = 200;
-    } else {
-        set(CURLOPT_HEADERFUNCTION, TakeHeaderLine);
-        set(CURLOPT_HEADERDATA, this);
-        set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    }
+    // Only a proxy gives it a status. Otherwise libcurl brings nothing but the file.
+    if (isByFTP) m_request->m_response.status = 200;
+    set(CURLOPT_HEADERFUNCTION, TakeHeaderLine);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     set(CURLOPT_WRITEFUNCTION, TakeData);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_BUFFERSIZE, 256L << 10);
@@ -205,7 +209,7 @@ void HTTPTransfer::SetCookies(CURLSH* cookies) {
     // Kept like the server's own, they don't follow a redirect to another.
     CURLU* url = m_curl->url();
     char* host = nullptr;
-    m_curl->url_set(url, CURLUPART_URL, m_url.GetText(), CURLU_GUESS_SCHEME | CURLU_URLENCODE);
+    m_curl->url_set(url, CURLUPART_URL, m_url.GetText(), CURLU_URLENCODE);
     m_curl->url_get(url, CURLUPART_HOST, &host, 0);
     for (const auto& [name, value] : HTTPCookies::Read(m_request->m_cookie.GetText())) {
         const char* isSecure = m_url.BeginsBy("https:") ? "TRUE" : "FALSE";
@@ -287,7 +291,6 @@ bool HTTPTransfer::FindOffset(uint32_t& offset) const {
 }
 
 String HTTPTransfer::FindSite() const {
-    const String asked = HTTPClient::GetSite(m_request->m_url);
     String site = HTTPClient::GetSite(m_url);
     long redirectCount = 0;
     const char* address = nullptr;
@@ -297,7 +300,7 @@ String HTTPTransfer::FindSite() const {
         site = HTTPClient::GetSite(address);
     }
     // Many servers send their visitors on to themselves, for the sake of encryption.
-    return site == String(asked).Replace("http://", "https://") ? asked : site;
+    return site == String(m_site).Replace("http://", "https://") ? m_site : site;
 }
 
 bool HTTPTransfer::BeginBody() {
@@ -328,8 +331,11 @@ bool HTTPTransfer::BeginBody() {
 }
 
 bool HTTPTransfer::Take(HTTPConsumer::Answer answer) {
+    if (answer == HTTPConsumer::kFail) {
+        m_request->m_fault = MessageTable::kNotSaved;
+        return Fail("What comes can't be saved");
+    }
     m_answer = answer;
-    if (answer == HTTPConsumer::kFail) m_request->m_fault = MessageTable::kNotSaved;
     return answer == HTTPConsumer::kContinue;
 }
 

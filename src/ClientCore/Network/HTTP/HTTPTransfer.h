@@ -43,6 +43,8 @@ private:
     static size_t TakeData(char* data, size_t, size_t size, void* transfer);
     static int TakeProgress(void* transfer, curl_off_t, curl_off_t, curl_off_t sendSize, curl_off_t sentSize);
 
+    /// Such as a user types it: "http" may be missing.
+    void SetAddress(const EngineCore::String& url);
     /// Makes what is to be sent.
     void Prepare();
     /// Data that is posted as it is may begin with fields.
@@ -51,6 +53,7 @@ private:
 
     /// Whether the answer names another address, which libcurl asks by itself.
     bool IsSentOn();
+    void TakeCookies(HTTPCookies& cookies) const;
     curl_off_t GetSizeFromHost() const;
     bool HasSucceeded() const;
     EngineCore::String FindSite() const;
@@ -68,6 +71,8 @@ private:
     const std::shared_ptr<HTTPRequest> m_request;
     /// The request's, or where the program was sent on to.
     EngineCore::String m_url;
+    /// Who was asked first.
+    EngineCore::String m_site;
     std::vector<EngineCore::String> m_fields;
     std::string_view m_postData;
     /// The request's, or one that fills its body.
@@ -77,7 +82,6 @@ private:
     curl_slist* m_fieldList = nullptr;
     char m_error[CURL_ERROR_SIZE] = {};
     std::shared_ptr<HTTPHostTransfer> m_host;
-    uint32_t m_hostTotalSize = 0;
     long m_redirectCount = 0;
 
     bool m_unpacks = true;

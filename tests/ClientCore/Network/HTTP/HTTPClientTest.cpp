@@ -610,12 +610,12 @@ TEST_F(HTTPHostTransportTest, TakesThePlaceOfLibcurl) {
                 "Set-Cookie: lang=en\r\n\r\n",
                 "moved"};
         }
-        if (question.starts_with("GET http://a.test/file"))
-            return {"HTTP/1.1 302 Found\nLocation: file:///etc/hostname\n\n", ""};
         if (question.starts_with("GET http://a.test/missing"))
             return {"HTTP/1.1 404 Not Found\r\n\r\n", "page"};
         if (question.starts_with("GET http://a.test/short"))
             return {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n", "123"};
+        if (question.starts_with("GET http://a.test/empty"))
+            return {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n", ""};
         if (question.starts_with("GET http://a.test/dead")) return {};
         return {"HTTP/1.1 200 OK\r\n\r\n", "0123456789"};
     };
@@ -638,13 +638,61 @@ TEST_F(HTTPHostTransportTest, TakesThePlaceOfLibcurl) {
                 Asks("\r\n\r\n--QuillFile\r\n--QuillFile---\r\n"))
         << m_questions.back();
 
-    for (const char* url : {"http://a.test/file", "http://a.test/missing", "http://a.test/short",
-                            "http://a.test/dead", "http://refused.test/"})
+    for (const char* url : {"http://a.test/missing", "http://a.test/short", "http://a.test/empty",
+                            "http://a.test/dead", "http://refused.test/", "file:///etc/hostname"})
         EXPECT_TRUE(Get(url).starts_with(kSomeError)) << url;
+    EXPECT_TRUE(Asks("http://refused.test/"));
+    Get("a.test/a b\r\nX: y");
+    EXPECT_TRUE(Asks("GET http://a.test/a%20b%0D%0AX:%20y\n"));
     EXPECT_TRUE(m_channels.empty());
     m_client->SetHostTransport(nullptr);
     Serve([](const WebServer::Request&) { return WebServer::Answer("200 OK", "libcurl's"); });
     EXPECT_EQ(Get(m_server->GetURL("/")), "libcurl's");
+}
+
+TEST_F(HTTPHostTransportTest, GoesWhereItIsSentOn) {
+    constexpr struct {
+        const char* location;
+        const char* address;
+        bool isKnownThere;
+    } kCases[] = {
+        {"/in?from=http://b.test/", "http://a.test/in?from=http://b.test/", true},
+        {"page 2", "http://a.test/folder/page%202", true},
+        {"https://a.test/in", "https://a.test/in", true},
+        {"//b.test/in", "http://b.test/in", false},
+        {"file:///etc/hostname", nullptr, false},
+        {"ftp://a.test/in", nullptr, false},
+    };
+    for (const auto& test : kCases) {
+        const std::string redirect =
+            std::string("HTTP/1.1 302 Found\r\nSet-Cookie: id=7\r\nLocation: ") + test.location + "\r\n\r\n";
+        m_answer = [&](const std::string& question) -> Answer {
+            const bool isFirst = question.starts_with("POST http://a.test/folder/page\n");
+            return {isFirst ? redirect : "HTTP/1.1 200 OK\r\n\r\n", ""};
+        };
+        Run(HTTPRequest::CreateDataPostRequest("http://a.test/folder/page",
+                                               ToBuffer("authorization: me\n\ndata")));
+        EXPECT_TRUE(Asks(test.address ? std::string("POST ") + test.address + "\n" : "/folder/page\n"))
+            << m_questions.back();
+        if (!test.address) continue;
+        EXPECT_EQ(Asks("authorization: me\n"), test.isKnownThere) << test.location;
+        EXPECT_EQ(Asks("Cookie: id=7\n"), test.isKnownThere) << test.location;
+    }
+}
+
+TEST_F(HTTPHostTransportTest, WaitsForPostsAsLongAsTheyMove) {
+    m_client.emplace(*m_worker, 1);
+    const auto start = std::chrono::steady_clock::now();
+    const auto getTime = [&] { return std::chrono::steady_clock::now() - start; };
+    constexpr std::chrono::seconds kUploadTime(2);
+    m_transport->progress = [&](int, HTTPHostTransport::Progress& progress) {
+        progress.sentSize = uint32_t(std::min<std::chrono::nanoseconds>(getTime(), kUploadTime).count());
+        return true;
+    };
+    m_client->SetHostTransport(m_transport);
+    m_answer = [](const std::string&) -> Answer { return {}; };
+    EXPECT_TRUE(Run(HTTPRequest::CreateDataPostRequest("http://a.test/")).starts_with(kSomeError));
+    EXPECT_GT(getTime(), kUploadTime);
 }
 
 TEST_F(HTTPHostTransportTest, StopsAndGoesOn) {
@@ -689,6 +737,16 @@ TEST_F(HTTPClientTest, GoesThroughTheSystemsProxy) {
     const std::string answer = Get("http://games.invalid/pack");
     unsetenv("http_proxy");
     EXPECT_EQ(answer, "GET http://games.invalid/pack");
+
+    // It gives pages of its own where there is no file.
+    Serve([](const WebServer::Request& request) {
+        return WebServer::Answer(request.Begins("GET ftp://a.invalid/b ") ? "200 OK" : "404 Not Found",
+                                 "page");
+    });
+    setenv("ftp_proxy", m_server->GetURL("").c_str(), true);
+    EXPECT_EQ(Get("ftp://a.invalid/b"), "page");
+    EXPECT_EQ(Get("ftp://a.invalid/c"), "failed: The server answers 404");
+    unsetenv("ftp_proxy");
 }
 
 /// OpenSSL's own web server, with a certificate that only the test trusts.
