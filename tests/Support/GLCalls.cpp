@@ -1,6 +1,7 @@
 #include "tests/Support/GLCalls.h"
 
 #include <GLES3/gl3.h>
+#include <SDL_video.h>
 #include <dlfcn.h>
 
 namespace Corvane::Testing {
@@ -9,6 +10,7 @@ namespace {
 
 int s_count = 0;
 int s_programChangeCount = 0;
+int s_swapCount = 0;
 bool s_isSilent = false;
 int s_maxUniforms = 0;
 
@@ -20,6 +22,10 @@ int GetGLCallCount() {
 
 int GetProgramChangeCount() {
     return s_programChangeCount;
+}
+
+int GetSwapCount() {
+    return s_swapCount;
 }
 
 void SilenceGL(bool silent) {
@@ -84,4 +90,11 @@ extern "C" void glGetProgramiv(GLuint program, GLenum name, GLint* value) {
     GLint uniforms = 0;
     next(program, GL_ACTIVE_UNIFORMS, &uniforms);
     if (uniforms > Corvane::Testing::s_maxUniforms) *value = GL_FALSE;
+}
+
+extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
+    static const auto next =
+        reinterpret_cast<decltype(&SDL_GL_SwapWindow)>(dlsym(RTLD_NEXT, "SDL_GL_SwapWindow"));
+    ++Corvane::Testing::s_swapCount;
+    next(window);
 }

@@ -7,6 +7,8 @@ namespace Corvane::Testing {
 int GetGLCallCount();
 /// Those of them that chose another program, which costs more than most.
 int GetProgramChangeCount();
+/// Pictures that windows have shown.
+int GetSwapCount();
 /// Keeps these calls from the GL, to tell the engine's time from the driver's.
 void SilenceGL(bool silent);
 /// Lets this GPU pass for a smaller one, which links no program with more uniforms. 0 for its own limit.

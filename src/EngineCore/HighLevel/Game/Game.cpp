@@ -35,7 +35,8 @@ Game::Game(const String& name) : m_name(name) {
 }
 
 Game::~Game() {
-    // A host that is called meanwhile must not find it any more.
+    // A host that is called meanwhile may hold it for a while, but must not find it any more.
+    AddRef();
     if (GameFactory* factory = EngineServices::GetInstance()->GetGameFactory()) factory->RemoveGame(this);
     const EngineServices::CurrentGame current(this);
     Clear();
@@ -143,9 +144,10 @@ void Game::Clear() {
     StopOverlayMovie();
     SetCurrentPlayerScene(nullptr);
     m_sessionUsers.RemoveAll(true);
-    for (const ReferencedScene& reference : m_referencedScenes.GetValues()) UnloadScene(*reference.scene);
-    m_referencedScenes.RemoveAll(true);
     m_scenesToUnload.RemoveAll(true);
+    // Whoever hears that one is unloaded may ask for another.
+    const IntegerHashTable<ReferencedScene> scenes = std::move(m_referencedScenes);
+    for (const ReferencedScene& reference : scenes.GetValues()) UnloadScene(*reference.scene);
     while (!m_runtimeObjects.IsEmpty()) RemoveRuntimeObject(m_runtimeObjects.GetKeyAt(0));
     m_objectsToDelete.RemoveAll(true);
     m_forcedResources.RemoveAll(true);

@@ -28,12 +28,12 @@ bool Game::PlayOverlayMovie(const String& name, bool isFile) {
 
 void Game::StopOverlayMovie() {
     if (m_overlayMovieName.IsEmpty()) return;
-    if (m_overlayMovie)
-        KernelMoviePlayer::GetInstance()->StopOverlayMovie(m_overlayMovie);
+    // A host that hears of it may stop it once more, or play the next one.
+    m_overlayMovieName.Empty();
+    if (const Ref<Resource> movie = std::move(m_overlayMovie))
+        KernelMoviePlayer::GetInstance()->StopOverlayMovie(movie);
     else if (m_hostCallbacks.stopOverlayMovie)
         m_hostCallbacks.stopOverlayMovie();
-    m_overlayMovie = nullptr;
-    m_overlayMovieName.Empty();
 }
 
 void Game::UpdateOverlayMovie() {

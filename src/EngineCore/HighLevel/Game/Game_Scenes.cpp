@@ -30,14 +30,15 @@ void Game::UnloadReferencedScene(uint32_t sceneID) {
 
 bool Game::UnloadQueuedScenes() {
     bool hasUnloaded = false;
-    for (uint32_t sceneID : m_scenesToUnload) {
+    // Whoever hears of one may ask for more.
+    const Array<uint32_t> sceneIDs = std::move(m_scenesToUnload);
+    for (uint32_t sceneID : sceneIDs) {
         const ReferencedScene* reference = m_referencedScenes.Get(sceneID);
         // The user may have come back to it.
         if (!reference || reference->scene == m_currentPlayerScene) continue;
         UnloadScene(*reference->scene);
         hasUnloaded = true;
     }
-    m_scenesToUnload.RemoveAll(false);
     return hasUnloaded;
 }
 

@@ -21,12 +21,15 @@ struct EngineEnvironment {
     Array<String> packNames;
 
     const String& GetPackName() const;
-    /// The complete name of what a file names. That lies in the file's own folder, or else where the name
-    /// says; `isThere` knows.
+    /// The complete name of what a file names. That lies in the file's own folder or in one around it;
+    /// `isThere` knows.
     template <typename Condition>
     String FindName(const String& name, Condition isThere) const {
-        const String ownName = GetPackName() + name;
-        return ownName == name || isThere(ownName) || !isThere(name) ? ownName : name;
+        for (String folder = GetPackName(); !folder.IsEmpty();
+             folder = folder.TrimAfterLastSlash(true).TrimAfterLastSlash()) {
+            if (isThere(folder + name)) return folder + name;
+        }
+        return GetPackName().IsEmpty() || isThere(name) ? name : GetPackName() + name;
     }
 
     static const EngineEnvironment& Get() { return Edit(); }

@@ -106,7 +106,8 @@ bool File::OpenStream(FileManager& manager) {
 
     uint32_t size;
     const bool hasLocalFile = FileUtils::GetFileSize(m_localPath, size) && size >= m_localOffset;
-    if (!hasLocalFile && !m_fromCacheHook) return false;
+    // What the cache has in memory comes whole.
+    if (!hasLocalFile && !m_fromCacheHook) return ReadWhole(&manager);
     if (hasLocalFile) m_totalSize = std::max<uint32_t>(m_totalSize, size - m_localOffset);
     ContinueLocalFile();
     m_streaming = true;
@@ -326,7 +327,13 @@ File& File::operator>>(String& text) {
 
 bool File::Exists(const String& path) {
     const FileManager* manager = FileManager::GetInstance();
-    return (manager && manager->FindPakFile(path)) || FileUtils::FileExists(FindLocalFile(path));
+    if ((manager && manager->FindPakFile(path)) || FileUtils::FileExists(FindLocalFile(path))) return true;
+    File file;
+    file.m_path = path;
+    float progress = 1;
+    const bool isCached = file.CallOpenHook(progress);
+    if (isCached) GetHooks().close(path);
+    return isCached;
 }
 
 uint32_t File::GetCRC(const String& path) {

@@ -110,7 +110,7 @@ public:
     File& operator<<(const char* text) { return *this << String(text); }
     File& operator>>(String& text);
 
-    /// Whether a pack or the disk has the path.
+    /// Whether a pack, the disk or the cache has the path.
     static bool Exists(const String& path);
     /// The CRC-32 that an open pack stores for the path; 0 when none holds it.
     static uint32_t GetCRC(const String& path);

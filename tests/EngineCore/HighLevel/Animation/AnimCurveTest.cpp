@@ -61,6 +61,16 @@ TYPED_TEST(AnimCurveTypesTest, GoStraightFromKeyToKey) {
     EXPECT_FALSE(curve.Evaluate(5, rotation));
 }
 
+TEST(AnimCurveTest, TheLastOfEqualFramesCounts) {
+    AnimCurve curve;
+    for (const float value : {1.f, 2.f, 3.f}) curve.AddKey(5, value);
+    for (const auto& [time, expected] : {std::pair(4.f, 1.f), {5, 3}, {6, 3}}) {
+        float value;
+        ASSERT_TRUE(curve.Evaluate(time, value));
+        EXPECT_EQ(value, expected) << time;
+    }
+}
+
 TEST(AnimCurveTest, KeysCanBeEdited) {
     AnimCurve curve;
     const auto getValues = [&curve] {

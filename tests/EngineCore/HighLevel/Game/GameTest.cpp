@@ -7,6 +7,7 @@
 #include "EngineCore/HighLevel/Object/ObjectFactory.h"
 #include "EngineCore/HighLevel/Object/ObjectGroupAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "tests/Support/AITest.h"
 #include "tests/Support/FakeParts.h"
@@ -220,6 +221,36 @@ TEST_F(GameTest, UnloadsScenesAtTheEndOfTheFrame) {
     EXPECT_FALSE(first->IsLoaded());
     EXPECT_FALSE(m_game->GetObject(id, 0));
     EXPECT_FALSE(m_game->GetObject(id, first->GetID()));
+}
+
+TEST_F(GameTest, AHostMayAskForMoreWhenItHearsOfAnEnd) {
+    Kernel* kernel = Kernel::GetInstance();
+    int sceneCount = 0, stopCount = 0;
+    Scene::GetFactory()->SetSceneUnloadedCallback([&](const String&) {
+        const Ref<Game> game = kernel->GetCurrentGame();
+        if (++sceneCount > 20) return;
+        const String name = String().Format("Next %d", sceneCount);
+        game->AddReferencedScene(name, 0);
+        game->UnloadReferencedScene(game->GetReferencedScene(name)->GetID());
+    });
+    auto game = Ref<Game>::Adopt(kernel->GetGameFactory()->CreateGame("Other"));
+    game->GetHostCallbacks().playExternalOverlayMovie = [](const String&) { return true; };
+    game->GetHostCallbacks().stopOverlayMovie = [&] {
+        ++stopCount;
+        kernel->GetCurrentGame()->StopOverlayMovie();
+    };
+    EXPECT_TRUE(game->PlayOverlayExternalMovie("Film.ogg"));
+    game->Run();
+    for (const char* name : {"A", "B", "C", "D"}) {
+        game->AddReferencedScene(name, 0);
+        game->UnloadReferencedScene(game->GetReferencedScene(name)->GetID());
+    }
+    game->RunOneFrame();
+    EXPECT_EQ(sceneCount, 4);
+    EXPECT_EQ(stopCount, 1);
+    game = nullptr;
+    EXPECT_GT(sceneCount, 8);
+    Scene::GetFactory()->SetSceneUnloadedCallback(nullptr);
 }
 
 TEST_F(GameTest, NumbersRuntimeObjects) {

@@ -259,6 +259,9 @@ TEST_F(FileTest, LooksInOnePlaceAfterTheOther) {
     EXPECT_EQ(closed, 1);
     EXPECT_EQ(Load("b"), "none");
     EXPECT_EQ(closed, 1);
+    EXPECT_TRUE(File::Exists("other/a"));
+    EXPECT_FALSE(File::Exists("b"));
+    EXPECT_EQ(closed, 2);
 
     FileManager manager;
     PakFileWriter writer;
@@ -285,12 +288,15 @@ TEST_F(FileTest, LooksInOnePlaceAfterTheOther) {
 TEST_F(FileTest, TheHookMayGiveTheContentItself) {
     File::SetOpenCacheFileCallback(
         [](String&, Buffer* data, float* progress, uint32_t&, uint32_t& size, void*) {
-            *progress = 1;
             size = 4;
-            return data->AddData(4, "temp");
+            return *progress == 1 && data->AddData(4, "temp");
         },
         nullptr);
     EXPECT_EQ(Load("temp/a"), "temp");
+    FileManager manager;
+    File stream;
+    EXPECT_TRUE(stream.OpenForLoad("temp/a", true, " ", true));
+    EXPECT_EQ(stream.GetTotalSize(), 4u);
 }
 
 }  // namespace Corvane::EngineCore

@@ -108,24 +108,27 @@ TEST_F(ResourceFactoryTest, LoadsAResourceThatRefersToItselfOnce) {
     EXPECT_EQ(outer->GetRefCount(), 2u);
 }
 
-TEST_F(ResourceFactoryTest, FilesNameWhatLiesBesideThemFirst) {
+TEST_F(ResourceFactoryTest, FilesNameWhatLiesNearestToThem) {
     for (const char* path : {"Resources/Meshes/cup.msh", "Resources/Meshes/spoon.msh",
-                             "props/Resources/Meshes/cup.msh", "other/Resources/Meshes/cup.msh"}) {
+                             "props/Resources/Meshes/cup.msh", "props/Resources/Meshes/jug.msh",
+                             "props/old/Resources/Meshes/jug.msh", "other/Resources/Meshes/cup.msh"}) {
         m_folder.Write(path, "");
     }
-    const std::pair<const char*, const char*> rows[] = {{"cup", "props/cup"},
+    const std::pair<const char*, const char*> rows[] = {{"jug", "props/old/jug"},
+                                                        {"old/jug", "props/old/jug"},
+                                                        {"cup", "props/cup"},
                                                         {"spoon", "spoon"},
                                                         {"props/cup", "props/cup"},
                                                         {"other/cup", "other/cup"},
-                                                        {"missing", "props/missing"}};
+                                                        {"missing", "props/old/missing"}};
     for (const auto& [storedName, found] : rows) {
         Ref<TestMesh> cup;
         TestMesh::s_onLoad = [&](TestMesh& mesh) {
-            if (mesh.GetName() == "props/table")
+            if (mesh.GetName() == "props/old/table")
                 cup = m_factory.GetReferenced<TestMesh>(Resource::kMesh, storedName);
             return true;
         };
-        const Ref<TestMesh> table = Get("props/table");
+        const Ref<TestMesh> table = Get("props/old/table");
         ASSERT_TRUE(cup) << storedName;
         EXPECT_EQ(cup->GetName(), found);
     }

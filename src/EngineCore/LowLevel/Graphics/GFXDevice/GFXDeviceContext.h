@@ -206,6 +206,7 @@ public:
     bool EndScene();
     /// All of the surface, or a part of it.
     void Clear(bool color, bool depth, bool stencil, GFXColor value, const Viewport* part = nullptr);
+    /// Shows what was drawn. Without anything new it waits as long, and the last picture stays.
     void Swap();
     void Flush();
 
@@ -327,6 +328,7 @@ private:
 
     GFXDevice& m_device;
     bool m_inScene = false;
+    bool m_hasNewPicture = false;
     uint32_t m_dirtyStates = 0;
     uint32_t m_states[kRenderStateCount];
     ConstantBank<256> m_vertexConstants;

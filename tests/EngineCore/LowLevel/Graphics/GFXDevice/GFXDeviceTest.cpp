@@ -8,6 +8,7 @@
 #include "tests/EngineCore/LowLevel/Graphics/GFXDevice/TestProgram.h"
 #include "tests/Support/Clock.h"
 #include "tests/Support/DeviceTest.h"
+#include "tests/Support/GLCalls.h"
 
 namespace Corvane::EngineCore {
 namespace {
@@ -265,6 +266,18 @@ TEST_F(GFXDeviceTest, LevelSizes) {
         EXPECT_EQ(GFXDevice::GetTextureLevelSize(row.format, row.width, row.height), row.size)
             << int(row.format);
     }
+}
+
+TEST_F(GFXDeviceTest, ShowsEachPictureOnce) {
+    const int count = Testing::GetSwapCount();
+    device->Clear(true, true, true);
+    device->Swap();
+    EXPECT_EQ(Testing::GetSwapCount(), count + 1);
+    device->Swap();
+    EXPECT_EQ(Testing::GetSwapCount(), count + 1) << "the one before would come back";
+    device->Clear(true, true, true);
+    device->Swap();
+    EXPECT_EQ(Testing::GetSwapCount(), count + 2);
 }
 
 TEST_F(GFXDeviceTest, ScenesDontNest) {

@@ -3,7 +3,10 @@
 #include <GLES3/gl3.h>
 #include <SDL.h>
 
+#include <chrono>
 #include <cstring>
+#include <thread>
+#include <utility>
 
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
@@ -245,6 +248,7 @@ bool GFXDeviceContext::BeginScene() {
 }
 
 void GFXDeviceContext::Clear(bool color, bool depth, bool stencil, GFXColor value, const Viewport* part) {
+    m_hasNewPicture = true;
     glColorMask(color, color, color, GL_FALSE);
     glDepthMask(depth);
     glStencilMask(stencil ? 0xFFFFFFFF : 0);
@@ -266,7 +270,12 @@ void GFXDeviceContext::Clear(bool color, bool depth, bool stencil, GFXColor valu
 void GFXDeviceContext::Swap() {
     // Without a display, swapping may submit nothing, and the frames would pile up in the driver.
     Flush();
-    if (SDL_Window* window = SDL_GL_GetCurrentWindow()) SDL_GL_SwapWindow(window);
+    // Two pictures take turns: without a new one, the last but one would come back.
+    constexpr std::chrono::milliseconds kRefreshTime(16);
+    if (!std::exchange(m_hasNewPicture, false))
+        std::this_thread::sleep_for(kRefreshTime);
+    else if (SDL_Window* window = SDL_GL_GetCurrentWindow())
+        SDL_GL_SwapWindow(window);
 }
 
 void GFXDeviceContext::Flush() {
@@ -298,6 +307,7 @@ void GFXDeviceContext::DrawIndexedPrimitiveBuffer(uint32_t mode, uint32_t larges
 
 bool GFXDeviceContext::BeginDraw() {
     if (!linkedProgram) return false;
+    m_hasNewPicture = true;
     SetupStreams();
     SetupMatrices();
     SetupTexCoords();
