@@ -76,8 +76,10 @@ void ClientEngine::UpdateApplicationPack() {
     const String configPath = FindGameFile(m_applicationConfigURI);
     // What a site's games save goes where that site says, or somebody whom the user trusts with it.
     const String site = HTTPClient::GetSite(pack.path);
-    const bool isTrusted = m_game->IsInstalled() || m_applicationPackURI == m_startUpPackURI ||
-                           HTTPClient::GetSite(m_game->GetPackDirectory()) == site;
+    const bool isStartUp =
+        m_stateBeforeLaunch == kLoadingPackRunning && m_applicationPackURI == m_startUpPackURI;
+    const bool isTrusted =
+        m_game->IsInstalled() || isStartUp || HTTPClient::GetSite(m_game->GetPackDirectory()) == site;
     ReleaseGame();
     if (!isTrusted) m_kernel->NetworkDisconnect();
     if (!LoadGame(pack)) return;

@@ -187,14 +187,14 @@ SavedEnvironment GameManager::TakeFromServer(const EnvironmentPath& path,
     if (server.IsEmpty() && user->GetEnvironment().IsEmpty()) user->AddEnvironmentVariable("__Dummy__");
     for (uint32_t i = 0; i < server.GetCount(); ++i) {
         const String& name = server.GetKeyAt(i);
-        const AIVariable* played = user->GetEnvironment().Get(name);
         const AIVariable* before = former.variables.Get(name);
         const AIVariable* now = saved.variables.Get(name);
-        // What was played since the last save is newer than what was confirmed.
+        if (AreSame(before, now)) continue;
+        // What was played since it was confirmed is newer, unless the game waits for the server's.
+        const AIVariable* played = user->GetEnvironment().Get(name);
         const bool isLoading = played && played->GetStatus() == kLoading;
-        const bool isNewer =
-            before && !former.unsent.Contains(name) && !isLoading && !AreSame(played, before);
-        if (isNewer || AreSame(before, now)) continue;
+        const bool wasConfirmed = !AreSame(before, nullptr) && !former.unsent.Contains(name);
+        if (wasConfirmed && !isLoading && !AreSame(played, before)) continue;
         if (now)
             user->SetEnvironmentVariable(name, *now);
         else

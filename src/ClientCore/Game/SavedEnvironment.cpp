@@ -4,10 +4,12 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
-#include <ranges>
 #include <sstream>
+#include <thread>
 #include <vector>
 
 #include "ClientCore/Messaging/MessageBuilder.h"
@@ -45,11 +47,6 @@ void Set(SavedEnvironment::Variables& variables, const String& name, const AIVar
     if (!variable) return;
     *variable = value;
     variable->SetStatus(kReady);
-}
-
-/// From the end, as each one moves those behind it.
-void Remove(SavedEnvironment::Variables& variables, const std::vector<String>& names) {
-    for (const String& name : names | std::views::reverse) variables.Remove(name);
 }
 
 void Write(File& file, const SavedEnvironment::Variables& variables) {
@@ -110,6 +107,18 @@ bool Unpack(File& file) {
     return true;
 }
 
+/// Opens the content of a user's file; with a warning when it is damaged.
+bool Open(File& file, const String& path) {
+    if (!FileUtils::FileExists(path) || !file.OpenForLoad(path)) return false;
+    // The user's file counts, even where a pack has one of the same name.
+    file.GetStream().LoadFromFile(path.GetText());
+    if (Unpack(file)) return true;
+    // What is cut off has been told.
+    if (!file.HasOverrun())
+        Log::WarningF(Log::kLoadSave, "File '%s' is no saved environment", path.GetText());
+    return false;
+}
+
 /// A damaged file may be a later version's, or still be of use to somebody. Gives the new name of one.
 String MoveUnreadableFile(const String& path) {
     if (!FileUtils::FileExists(path) || SavedEnvironment().Load(path)) return {};
@@ -133,17 +142,32 @@ void SetVariableStatus(GamePlayer& user, const VariableNames& names, VariableSta
 }
 
 bool AreSame(const AIVariable* a, const AIVariable* b) {
-    const auto write = [](const AIVariable* variable) {
-        String xml;
-        MessageBuilder::AiVariableValueToXML(variable ? *variable : AIVariable(), {}, xml);
-        return xml;
-    };
-    return write(a) == write(b);
+    static const AIVariable none;
+    if (!a) a = &none;
+    if (!b) b = &none;
+    if (a->GetType() != b->GetType()) return false;
+    // Most are, and their XML takes long.
+    const bool isEqual = a->GetNumberValue() == b->GetNumberValue() &&
+                         a->GetStringValue() == b->GetStringValue() &&
+                         a->GetBooleanValue() == b->GetBooleanValue();
+    if (isEqual && a->GetType() <= AIVariable::kBoolean) return true;
+    String xml, otherXML;
+    MessageBuilder::AiVariableValueToXML(*a, {}, xml);
+    MessageBuilder::AiVariableValueToXML(*b, {}, otherXML);
+    return xml == otherXML;
 }
 
 SavedEnvironment::Lock::Lock(const String& path)
     : m_folder(open(path.TrimAfterLastSlash().GetText(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-    flock(m_folder, LOCK_EX);
+    // A player that hangs with the lock is waited for once, and not for ever.
+    constexpr int kMostTries = 200;
+    static int triesLeft = kMostTries;
+    while (flock(m_folder, LOCK_EX | LOCK_NB) != 0) {
+        if (errno != EWOULDBLOCK || triesLeft == 0) return;
+        --triesLeft;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    triesLeft = kMostTries;
 }
 
 SavedEnvironment::Lock::~Lock() {
@@ -154,20 +178,20 @@ bool SavedEnvironment::Save(const String& path) const {
     File file;
     file.OpenForSave(path);
     file << title << description;
-    for (const Variables* list : {&variables, &unsent, &sent}) Write(file, *list);
+    for (const Variables* list : {&variables, &unsent}) Write(file, *list);
+    for (const AIVariable& former : unsent.GetValues()) file << former.GetStatus();
     Buffer content;
     content.Swap(file.GetStream());
-    file << kMagic << kVersion << content.GetSize();
-    file.WriteCompressedBuffer(content.GetData(), content.GetSize());
-
-    // The disk is slow, and a server seldom has news.
-    Buffer old;
-    const Buffer& packed = file.GetStream();
-    if (old.LoadFromFile(path.GetText()) && old.GetSize() == packed.GetSize() &&
-        std::memcmp(old.GetData(), packed.GetData(), old.GetSize()) == 0)
-        return true;
 
     const String kept = MoveUnreadableFile(path);
+    // The disk is slow, and a server seldom has news.
+    File old;
+    if (Open(old, path) && old.GetStream().GetSize() == content.GetSize() &&
+        std::memcmp(old.GetStream().GetData(), content.GetData(), content.GetSize()) == 0)
+        return true;
+
+    file << kMagic << kVersion << content.GetSize();
+    file.WriteCompressedBuffer(content.GetData(), content.GetSize());
     const bool isSaved = file.Close();
     if (isSaved) FileUtils::DeleteFile(GetOldMark(path));
     if (kept.IsEmpty()) return isSaved;
@@ -180,22 +204,17 @@ bool SavedEnvironment::Save(const String& path) const {
 
 bool SavedEnvironment::Load(const String& path) {
     File file;
-    if (!FileUtils::FileExists(path) || !file.OpenForLoad(path)) return false;
-    // The user's file counts, even where a pack has one of the same name.
-    file.GetStream().LoadFromFile(path.GetText());
-
-    if (!Unpack(file)) {
-        // What is cut off has been told.
-        if (!file.HasOverrun())
-            Log::WarningF(Log::kLoadSave, "File '%s' is no saved environment", path.GetText());
-        return false;
-    }
+    if (!Open(file, path)) return false;
     SavedEnvironment loaded;
     file >> loaded.title >> loaded.description;
     Read(file, loaded.variables);
     if (file.GetBytesLeft() > 0) {
         Read(file, loaded.unsent);
-        Read(file, loaded.sent);
+        for (AIVariable& former : loaded.unsent.GetValues()) {
+            uint16_t status;
+            file >> status;
+            former.SetStatus(status);
+        }
     } else {
         loaded.unsent = LoadOldMark(path, loaded.variables);
     }
@@ -211,67 +230,65 @@ void SavedEnvironment::GiveToUser(GamePlayer& user, const VariableNames& names) 
 }
 
 void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& names) {
-    std::vector<String> gone;
-    for (const Variables* source : {&std::as_const(variables), &user}) {
-        for (const String& name : Find(*source, names)) {
-            const AIVariable* former = variables.Get(name);
-            const AIVariable* value = user.Get(name);
-            // What it was before it was unsent stands there already.
-            if (!former || !value || !AreSame(former, value))
-                unsent.Add(name, former ? *former : AIVariable());
-            if (value)
-                Set(variables, name, *value);
-            else
-                gone.push_back(name);
-        }
+    for (const String& name : Find(user, names)) {
+        if (variables.AddEmpty(name)) unsent.AddEmpty(name);
     }
-    Remove(variables, gone);
+    for (const String& name : Find(variables, names)) {
+        const AIVariable* saved = variables.Get(name);
+        const AIVariable* value = user.Get(name);
+        if (!AreSame(saved, value)) {
+            // If it was unsent before, what the server had stands there already.
+            unsent.Add(name, *saved);
+            if (AIVariable* former = unsent.Get(name)) former->SetStatus(kReady);
+        }
+        if (value)
+            Set(variables, name, *value);
+        else
+            variables.Remove(name);
+    }
 }
 
 void SavedEnvironment::ForgetServer() {
     unsent.RemoveAll(true);
-    sent.RemoveAll(true);
     for (uint32_t i = 0; i < variables.GetCount(); ++i) unsent.AddEmpty(variables.GetKeyAt(i));
 }
 
 void SavedEnvironment::NoteSent() {
-    sent.RemoveAll(true);
     for (uint32_t i = 0; i < unsent.GetCount(); ++i) {
-        const String& name = unsent.GetKeyAt(i);
-        sent.Add(name, variables.Contains(name) ? *variables.Get(name) : AIVariable());
+        AIVariable& former = unsent.GetValueAt(i);
+        const AIVariable* value = variables.Get(unsent.GetKeyAt(i));
+        // Where the server had nothing, it may have this from now on.
+        if (former.GetType() == AIVariable::kNil && value) former = *value;
+        former.SetStatus(kSaving);
     }
 }
 
 void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNames& names) {
-    std::vector<String> settled, gone;
     for (const String& name : Find(server, names)) {
         const AIVariable& told = *server.Get(name);
-        const AIVariable* own = variables.Get(name);
-        const AIVariable* former = unsent.Get(name);
-        const AIVariable* arrived = sent.Get(name);
-        const bool isNews = !AreSame(&told, former) && !(arrived && AreSame(&told, arrived));
-        // Another device has gone on from what was sent, or had the variable before this one.
-        const bool isNewer =
-            isNews && former && (former->GetType() == AIVariable::kNil || (arrived && AreSame(own, arrived)));
-        const bool isConfirmed = AreSame(own, &told);
-        if (former && !isConfirmed && !isNewer) {
-            Set(unsent, name, told);
-            continue;
+        if (AreSame(&told, variables.Get(name))) continue;
+        if (const AIVariable* former = unsent.Get(name)) {
+            // What is here hasn't arrived.
+            if (AreSame(&told, former)) continue;
+            // Another device has changed it: after this one, if what is here had gone out, or before this one
+            // had it at all.
+            const bool isNewer = former->GetStatus() == kSaving || former->GetType() == AIVariable::kNil;
+            if (!isNewer) {
+                Set(unsent, name, told);
+                continue;
+            }
         }
-        settled.push_back(name);
-        if (isConfirmed) continue;
         if (told.GetType() == AIVariable::kNil)
-            gone.push_back(name);
+            variables.Remove(name);
         else
             Set(variables, name, told);
     }
-    Remove(unsent, settled);
-    Remove(sent, settled);
-    Remove(variables, gone);
-    // What is gone on both sides.
+    // The server has what is the same there, or gone on both sides.
     for (uint32_t i = unsent.GetCount(); i-- > 0;) {
         const String& name = unsent.GetKeyAt(i);
-        if (!variables.Contains(name) && !server.Contains(name)) unsent.RemoveAt(i);
+        const AIVariable* told = server.Get(name);
+        const AIVariable* own = variables.Get(name);
+        if (told ? AreSame(told, own) : !own) unsent.RemoveAt(i);
     }
 }
 

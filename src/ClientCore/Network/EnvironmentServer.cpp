@@ -51,9 +51,8 @@ void EnvironmentServer::Synchronize(const Subject& subject, bool isSent, const A
         if (!Read(subject, ended, answer) && !isNothingThere && !taken) return End(subject);
 
         GameManager& manager = m_network.GetGameManager();
-        bool isDone = isSent;
-        if (answer) isDone |= manager.TakeFromServer(subject.path, *answer, {"*"}).unsent.IsEmpty();
-        if (isDone) return End(subject);
+        const bool hasAll = answer && manager.TakeFromServer(subject.path, *answer, {"*"}).unsent.IsEmpty();
+        if (hasAll || isSent) return End(subject);
         SavedEnvironment saved = manager.ChangeEnvironment(subject.path, &SavedEnvironment::NoteSent);
         // What is gone here is empty there.
         for (uint32_t i = 0; answer && i < answer->GetCount(); ++i)

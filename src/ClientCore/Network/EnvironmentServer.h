@@ -16,9 +16,10 @@ class NetworkManager;
 /// form post, as the field "VE", and is asked for one with the user's account "i" and the environment's name
 /// "n".
 ///
-/// It may put what it gets into what it has, or in the place of that. So it is asked first, and then gets all
-/// that it had, with what is unsent. In the end it is asked again: only what it tells is confirmed, as
-/// servers say "OK" or an error in the same way.
+/// A save takes three requests:
+/// - What has it? Another device may have changed something.
+/// - It gets all of that, with what is unsent: some servers put it into what they have, others in its place.
+/// - What has it now? Only that is confirmed, as servers say "OK" or an error in the same way.
 class EnvironmentServer {
 public:
     explicit EnvironmentServer(NetworkManager& network) : m_network(network) {}

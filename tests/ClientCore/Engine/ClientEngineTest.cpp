@@ -368,6 +368,19 @@ TEST_F(OnlineClientTest, ASitesGamesSaveWhereThatSiteSays) {
     EXPECT_TRUE(RunUntil([&] { return GetGameName() == "First"; }));
     EXPECT_EQ(getURL(), "http://saves.test/");
 
+    // The user's first game launches the one that was asked for, and then any other could.
+    const std::string other = m_server.GetURL("/Second.qmk", "localhost");
+    const std::string asked = m_server.GetURL("/First.qmk");
+    m_client->LoadPack(other.c_str(), asked.c_str(), "");
+    EXPECT_TRUE(RunUntil([&] { return GetGameName() == "Second"; }));
+    bool isFirst = true;
+    for (const std::string& uri : {asked, other, asked}) {
+        m_client->GetGame()->SetCurrentPlayerEnvironmentURL("http://127.0.0.1:1/");
+        Launch(uri);
+        EXPECT_TRUE(RunUntil([&] { return m_client->GetState() == ClientEngine::kRunning; }));
+        EXPECT_EQ(getURL().IsEmpty(), !std::exchange(isFirst, false)) << uri;
+    }
+
     // A redirect doesn't make a game another site's.
     const WebServer door([&](const WebServer::Request&) {
         return WebServer::Answer("302 Found", "", "Location: " + m_server.GetURL("/Second.qmk") + "\r\n");

@@ -243,6 +243,13 @@ TEST_F(GameManagerTest, PlayersOfOneFolderWaitForEachOther) {
     EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
     EXPECT_TRUE(hasEnded);
     other.join();
+
+    // One that hangs stops nobody.
+    const int hungFolder = open((m_folder / "Saves/Test").c_str(), O_RDONLY);
+    ASSERT_EQ(flock(hungFolder, LOCK_EX), 0);
+    SetNumber("lives", 3);
+    EXPECT_TRUE(m_manager.SaveEnvironment(&GetUser(), "One"));
+    close(hungFolder);
 }
 
 TEST_F(GameManagerTest, WritesSingleVariablesOnceAFrame) {

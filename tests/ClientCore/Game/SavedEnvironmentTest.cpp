@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/Support/TemporaryFolder.h"
+
 namespace Corvane::ClientCore {
 
 using namespace EngineCore;
 
 TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
     const struct {
-        /// 's' saves a digit, 't' is told one by the server, 0 being none, and 'o' sends what is unsent.
+        /// 's' saves a digit, 't' is told one by the server, 0 being none, 'o' sends what is unsent, and 'q'
+        /// quits and starts again.
         const char* steps;
         int value;
         bool isUnsent;
@@ -24,17 +27,27 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
         {"t1 s2 o t1", 2, true},
         // It has arrived, and another device has gone on from there.
         {"t1 s2 o t3", 3, false},
+        {"t1 s2 o q t3", 3, false},
+        {"t1 s2 q t3", 2, true},
         {"t1 s2 o s4 t2", 4, true},
         {"s1 o s2 t1", 2, true},
         {"s1 o t1 s2 t3", 2, true},
         {"t1 s0 t1", 0, true},
+        {"t1 s0 o s2 t1", 2, true},
         {"t1 s0 o t0", 0, false},
         {"t1 t0", 0, false},
     };
+    const Testing::TemporaryFolder folder;
+    const String path = (folder / "One.qms").c_str();
     for (const auto& [steps, value, isUnsent] : cases) {
         SavedEnvironment environment;
         for (const char* step = steps; *step; ++step) {
             if (*step == 'o') environment.NoteSent();
+            if (*step == 'q') {
+                EXPECT_TRUE(environment.Save(path));
+                environment = {};
+                EXPECT_TRUE(environment.Load(path));
+            }
             if (*step != 's' && *step != 't') continue;
             const bool isSaved = *step++ == 's';
             AIVariable variable;

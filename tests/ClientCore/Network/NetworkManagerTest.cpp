@@ -435,6 +435,18 @@ TEST_F(NetworkManagerTest, DevicesKeepEachOthersProgress) {
         EXPECT_TRUE(has(">700.0") && has(">4.0"));
     }
 
+    // Nor is one new that had no value when it was saved.
+    std::filesystem::remove_all(m_folder / "Saves");
+    get("gold")->SetType(AIVariable::kNil);
+    m_game->SetCurrentPlayerEnvironmentMethod(0);
+    m_game->SaveCurrentPlayerEnvironment();
+    m_game->SetCurrentPlayerEnvironmentMethod(1);
+    get("gold")->SetNumberValue(0);
+    get("new")->SetNumberValue(5);
+    m_game->SaveCurrentPlayerEnvironmentVariable("new");
+    EXPECT_TRUE(RunUntil([&] { return get("new")->GetStatus() == kReady; }));
+    EXPECT_EQ(get("gold")->GetNumberValue(), 700);
+
     // Whoever saves and quits has saved.
     get("gold")->SetNumberValue(800);
     m_game->SaveCurrentPlayerEnvironment();

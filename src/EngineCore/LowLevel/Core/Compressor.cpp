@@ -48,10 +48,11 @@ private:
 
 }  // namespace
 
-bool Compressor::CompressZLIB(const uint8_t* source, uint32_t sourceSize, Buffer& destination) {
+bool Compressor::CompressZLIB(const uint8_t* source, uint32_t sourceSize, Buffer& destination,
+                              Effort effort) {
     uLong size = compressBound(sourceSize);
     if (size > UINT32_MAX || !destination.SetDataSize(uint32_t(size))) return false;
-    const bool done = compress2(destination.GetData(), &size, source, sourceSize, Z_BEST_COMPRESSION) == Z_OK;
+    const bool done = compress2(destination.GetData(), &size, source, sourceSize, effort) == Z_OK;
     destination.SetDataSize(done ? uint32_t(size) : 0);
     return done;
 }

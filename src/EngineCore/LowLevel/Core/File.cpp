@@ -285,7 +285,8 @@ bool File::ReadCompressedBuffer(void* data, uint32_t size) {
 
 bool File::WriteCompressedBuffer(const void* data, uint32_t size) {
     Buffer packed;
-    if (!Compressor::CompressZLIB(static_cast<const uint8_t*>(data), size, packed)) {
+    // Somebody plays meanwhile.
+    if (!Compressor::CompressZLIB(static_cast<const uint8_t*>(data), size, packed, Compressor::kFast)) {
         SetOverrun();
         return false;
     }
