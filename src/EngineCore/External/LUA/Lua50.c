@@ -62,7 +62,10 @@ void lua_watchlongruns(lua_Hook hook) {
 
 static void callwatch(lua_State* L, lua_Debug* ar) {
     lua_sethook(L, NULL, 0, 0);
+    // When a script catches the error that this raises, the next one comes with its next jump.
+    lua_jumpsleft = 1;
     watch(L, ar);
+    lua_jumpsleft = 1 << 16;
 }
 
 // Lua's own hooks would slow every instruction down. So one is set for the next instruction only.

@@ -30,7 +30,6 @@ uint32_t OGGMemoryFile::Read(void* samples, uint32_t size) {
     // The decoder goes on behind a gap.
     do read = ov_read(&m_file, static_cast<char*>(samples), int(size), 0, 2, 1, &section);
     while (read == OV_HOLE);
-    // The library refuses broken code books once. At the next try it would divide by zero.
     if (read < 0) Close();
     return uint32_t(std::max(read, 0L));
 }
@@ -42,7 +41,9 @@ float OGGMemoryFile::GetProgress() {
 
 bool OGGMemoryFile::SetProgress(float progress) {
     const ogg_int64_t length = ov_pcm_total(&m_file, -1);
-    return length >= 0 && ov_pcm_seek(&m_file, ogg_int64_t(double(progress) * double(length))) == 0;
+    if (length >= 0 && ov_pcm_seek(&m_file, ogg_int64_t(double(progress) * double(length))) == 0) return true;
+    Close();
+    return false;
 }
 
 size_t OGGMemoryFile::ReadBytes(void* to, size_t size, size_t count, void* self) {

@@ -21,6 +21,8 @@ public:
         return size >= 4 && std::memcmp(data, "OggS", 4) == 0;
     }
     bool Open(const void* data, uint32_t size);
+    /// Also after an error: the library refuses broken code books once, and would divide by zero at the next
+    /// try.
     void Close();
 
     uint32_t GetChannelCount() const { return uint32_t(m_file.vi->channels); }

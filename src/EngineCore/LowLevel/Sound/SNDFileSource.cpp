@@ -24,8 +24,10 @@ bool SNDFileSource::Open() {
     };
     m_bytes = SDL_RWFromConstMem(m_file->GetData(), int(m_file->GetSize()));
     m_reader = m_bytes ? sf_open_virtual(&calls, SFM_READ, &m_format, m_bytes) : nullptr;
-    return m_reader && m_format.frames > 0 &&
-           SetFormat(AUDIO_F32SYS, uint32_t(m_format.channels), uint32_t(m_format.samplerate));
+    if (!m_reader || m_format.frames <= 0) return false;
+    // Whoever wrote the file while it was recorded couldn't say it.
+    m_length = m_format.frames == SF_COUNT_MAX ? 0 : m_format.frames;
+    return SetFormat(AUDIO_F32SYS, uint32_t(m_format.channels), uint32_t(m_format.samplerate));
 }
 
 SNDFileSource::~SNDFileSource() {
@@ -45,7 +47,7 @@ bool SNDFileSource::Decode() {
 
 bool SNDFileSource::SetProgress(float progress) {
     Clear();
-    Seek(sf_count_t(double(progress) * double(m_format.frames)));
+    Seek(sf_count_t(double(progress) * double(m_length)));
     return true;
 }
 

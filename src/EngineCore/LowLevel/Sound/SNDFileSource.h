@@ -14,9 +14,9 @@ public:
     static std::unique_ptr<SNDSource> Create(std::shared_ptr<const Buffer> file);
     ~SNDFileSource() override;
 
-    float GetProgress() override { return float(double(m_position) / double(m_format.frames)); }
+    float GetProgress() override { return m_length > 0 ? float(double(m_position) / double(m_length)) : 0; }
     bool SetProgress(float progress) override;
-    float GetLength() override { return float(double(m_format.frames) / m_format.samplerate); }
+    float GetLength() override { return float(double(m_length) / m_format.samplerate); }
 
 private:
     bool Open();
@@ -28,6 +28,8 @@ private:
     SDL_RWops* m_bytes = nullptr;
     SNDFILE* m_reader = nullptr;
     SF_INFO m_format = {};
+    /// 0 when nobody knows.
+    sf_count_t m_length = 0;
     sf_count_t m_position = 0;
 };
 

@@ -197,12 +197,13 @@ TEST_F(AIStackTest, CallsOfAllCoroutinesCountTogether) {
 TEST_F(AIStackTest, ScriptsThatRunOnCanBeEnded) {
     ScriptWatch::EndLongRuns(true);
     for (const char* command : {"while true do end", "\nlocal function f ( ) return f ( ) end f ( )",
-                                "\n\ncoroutine.wrap ( function ( ) while true do end end ) ( )"}) {
+                                "\n\ncoroutine.wrap ( function ( ) while true do end end ) ( )",
+                                "\n\n\nwhile true do pcall ( function ( ) while true do end end ) end"}) {
         Testing::LogCapture log;
         EXPECT_FALSE(m_stack.RunCommand(command));
         const auto lines = log.Take();
         ASSERT_EQ(lines.size(), 1u);
-        EXPECT_THAT(lines[0].second, testing::ContainsRegex("Line [123].*: ended"));
+        EXPECT_THAT(lines[0].second, testing::ContainsRegex("Line [1234].*: ended"));
     }
     ScriptWatch::EndLongRuns(false);
 }

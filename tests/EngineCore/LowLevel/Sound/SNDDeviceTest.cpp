@@ -140,6 +140,21 @@ TEST_F(SNDDeviceTest, GoesOnFromAnotherPlace) {
     }
 }
 
+TEST_F(SNDDeviceTest, PlaysMusicsThatDoNotSayTheirLength) {
+    std::string file = MakeOther(SF_FORMAT_FLAC | SF_FORMAT_PCM_16, Tone(kPitch));
+    // 36 bits count the samples.
+    file[21] = char(file[21] & 0xF0);
+    file.replace(22, 4, 4, '\0');
+    const Ref<SNDMusic> music = LoadMusic("Music", file);
+    ASSERT_TRUE(music);
+    EXPECT_EQ(music->GetLength(), 0);
+    const SNDDevice::Channel channel = device.PlayMusic(music, 1);
+    channel->SetProgress(1);
+    // It begins anew, too.
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(GetLoudness(ListenLater(0.5), kPitch), 0.5, 0.02);
+    EXPECT_EQ(channel->GetProgress(), 0);
+}
+
 TEST_F(SNDDeviceTest, SoundsFadeWithTheirDistance) {
     device.SetListener({10, 0, 0});
     struct Row {
@@ -316,8 +331,12 @@ TEST_F(SNDDeviceTest, SurvivesBrokenCodeBooks) {
     for (size_t position = 20; position < 2000; position += 60) {
         const std::string content = BreakOgg(file, position);
         device.PlaySound(LoadSound("Broken", content), 1, true);
-        device.PlayMusic(LoadMusic("Broken", content), 1);
-        Listen(0.1);
+        const Ref<SNDMusic> music = LoadMusic("Broken", content);
+        for (const float progress : {0.0f, 0.5f}) {
+            const SNDDevice::Channel channel = device.PlayMusic(music, 1);
+            if (channel && progress > 0) channel->SetProgress(progress);
+            Listen(0.1);
+        }
     }
 }
 
