@@ -390,7 +390,17 @@ bool RendererShadowManager::DrawMap(const RendererView& view, RendererShapes& sh
 
 void RendererShadowManager::DrawCaster(const RendererView& view, RendererShapes& shapes,
                                        const Caster& caster) const {
-    const Shape& shape = caster.shape;
+    Shape shape = caster.shape;
+    Matrix44 matrix;
+    // What has just become large enough has a small shadow, which grows out of its feet.
+    const float smallest = view.GetSettings().screenSizes.shadowCasterMin, grown = smallest * 1.25f;
+    if (shape.object && shape.screenSize < grown) {
+        const float scale = (shape.screenSize - smallest) / (grown - smallest);
+        const Vector3 center = shape.bounds.GetCenter(), feet = {center.x, shape.bounds.min.y, center.z};
+        matrix.CreateTransfo(feet * (1 - scale), Quaternion(), scale);
+        matrix = matrix * shape.object->GetTransform().GetGlobalMatrix();
+        shape.placement = &matrix;
+    }
     shapes.DrawInPass(view, shape, shape.subset->ChooseIB(shape.screenSize), GetSettings(shape));
 }
 

@@ -95,8 +95,11 @@ void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* o
         AddPlants(view, *terrain);
     }
     m_opaque.Sort();
+    const auto comesLast = [](const Shape& shape) {
+        return shape.isSky || !shape.material->HasOption(GFXMaterial::kUseDepthWrite);
+    };
     m_firstSky = m_opaque.GetCount();
-    while (m_firstSky > 0 && m_opaque[m_firstSky - 1].isSky) --m_firstSky;
+    while (m_firstSky > 0 && comesLast(m_opaque[m_firstSky - 1])) --m_firstSky;
     m_firstOther = 0;
     while (occlusion && occlusion->IsActive() && m_firstOther < m_firstSky &&
            m_opaque[m_firstOther].instance->HasOption(GFXMeshInstance::kIsOccluder))
@@ -179,8 +182,9 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
     // Positive numbers have the order of their bits, whatever they are.
     const uint32_t distance = std::bit_cast<uint32_t>(toShape.SquaredLength()) & 0x7FFFFFFF;
     if (shape.isSeenThrough) return rank << 32 | ~distance;
-    // What writes no depth would vanish under whatever comes after it: the farthest first, behind the others.
-    constexpr uint64_t kLast = (uint64_t(1) << 54) - 1;
+    // What writes no depth would vanish under whatever comes after it, even the sky: it comes last, the
+    // farthest first.
+    constexpr uint64_t kLast = (uint64_t(1) << 55) - 1;
     if (!shape.material->HasOption(GFXMaterial::kUseDepthWrite)) return rank << 55 | (kLast - distance);
 
     // Draws of one material follow each other where that is faster.
@@ -353,7 +357,7 @@ void RendererShapes::Draw(const RendererView& view, const RendererLights& lights
 void RendererShapes::DrawInPass(const RendererView& view, const Shape& shape, GFXIndexBuffer* indices,
                                 const GFXDrawSettings& settings) {
     // What turns towards the viewer would have a shadow that turns with him.
-    const bool isTurned = shape.object && shape.instance->IsBillboard();
+    const bool isTurned = !shape.placement && shape.instance->IsBillboard();
     const RendererBatch::Piece piece = {
         shape.subset->GetVB(), indices, nullptr,
         isTurned ? shape.object->GetTransform().GetGlobalMatrix() : GetMatrix(view, shape)};

@@ -45,7 +45,7 @@ public:
     void DrawOpaque(const RendererView& view, const RendererLights& lights) {
         Draw(view, lights, m_opaque, m_firstOther, m_firstSky);
     }
-    /// Behind everything that hides a part of it.
+    /// Behind everything that hides a part of it, and before it what writes no depth.
     void DrawSky(const RendererView& view, const RendererLights& lights) {
         Draw(view, lights, m_opaque, m_firstSky, m_opaque.GetCount());
     }

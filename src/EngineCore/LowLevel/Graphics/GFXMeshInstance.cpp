@@ -123,7 +123,10 @@ GFXVertexBuffer* GFXMeshInstance::GetRuntimeInterleavedVB(uint32_t subset) {
     if (!meshSubset) return nullptr;
     VB* const sources[] = {meshSubset->GetVB(), GetColorVB(subset),
                            m_lightMapTexture ? GetLightMapVB(subset) : nullptr};
-    if (!sources[0] || !(sources[1] || sources[2])) return nullptr;
+    if (!sources[0] || !(sources[1] || sources[2])) {
+        if (subset < m_interleavedVBs.GetCount()) m_interleavedVBs[subset] = {};
+        return nullptr;
+    }
     InterleavedVB* const interleaved = Edit(m_interleavedVBs, subset);
     if (!interleaved) return nullptr;
 

@@ -142,6 +142,22 @@ TEST_F(RendererShadowManagerTest, DarkensWhatTheSunDoesNotReach) {
     EXPECT_EQ(At(Draw(), 2.5f, 0), 'x');
 }
 
+/// Else they would appear all at once before somebody who comes nearer.
+TEST_F(RendererShadowManagerTest, SmallCastersHaveSmallerShadows) {
+    AddFloor();
+    const Object* card = AddCard();
+    m_scene->GetSettings().screenSizes.shadowCasterMin = 1;
+    const Picture lit = Draw();
+    const float size = m_camera->GetCameraAttributes()->ComputeScreenSize(card);
+    std::ptrdiff_t last = 0;
+    for (const float ratio : {1.05f, 1.1f, 1.2f, 1.5f}) {
+        m_scene->GetSettings().screenSizes.shadowCasterMin = size / ratio;
+        const std::ptrdiff_t count = CountChanges(Draw(), lit);
+        EXPECT_GT(count, last) << ratio;
+        last = count;
+    }
+}
+
 TEST_F(RendererShadowManagerTest, EveryLightCastsItsOwn) {
     AddFloor()->GetShapeAttributes()->GetMeshInstance()->GetMaterial(0)->SetOption(
         GFXMaterial::kDynLightingReceiver, true);

@@ -175,12 +175,14 @@ TEST_F(RendererTest, DrawsBeforeTheSky) {
     AddShape(box, CreateMaterial(kGreen), {3, 0, 0});
     // Only the order puts it before the sky.
     cloud->SetOption(GFXMaterial::kUseDepthWrite, false);
-    cloud->priority = 0;
     AddShape(box, cloud, {-3, 0, 0});
-    const Picture picture = Draw();
-    EXPECT_EQ(At(picture, -3, 0), 0xFF0000FFu);
-    EXPECT_EQ(At(picture, 0, 0), 0x0000FFFFu);
-    EXPECT_EQ(At(picture, 3, 0), 0x00FF00FFu);
+    for (const uint8_t priority : {sky->priority, uint8_t(0)}) {
+        cloud->priority = priority;
+        const Picture picture = Draw();
+        EXPECT_EQ(At(picture, -3, 0), 0xFF0000FFu);
+        EXPECT_EQ(At(picture, 0, 0), 0x0000FFFFu);
+        EXPECT_EQ(At(picture, 3, 0), 0x00FF00FFu);
+    }
 }
 
 /// What is drawn as one must look as when it is drawn piece by piece.
