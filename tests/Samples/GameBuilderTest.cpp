@@ -124,14 +124,18 @@ TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
     std::filesystem::copy_file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
                                m_folder / "Game/Resources/Fonts/Text.ttf");
     ASSERT_TRUE(Build("function Main.onInit ( ) end\n"));
-    for (const char* name :
-         {"Sounds/Beep.snd", "Musics/Song.mus", "Musics/Song2.mus", "Movies/Film.ogg", "Textures/Sky.jpg",
-          "Fonts/Text.fnt"})
+    for (const char* name : {"Sounds/Beep.snd", "Musics/Song.mus", "Musics/Song2.mus", "Movies/Film.ogg",
+                             "Textures/Sky.jpg", "Fonts/Text.fnt"})
         EXPECT_NE(m_folder.Read(std::string("built/Resources/") + name), "") << name;
     for (const char* name : {"Musics/Song3.mid", "Textures/Logo.png"}) {
         const std::string warning = m_folder / "Game/Resources/" + name + ": warning: the player can't read";
         EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr(warning));
     }
+}
+
+TEST_F(GameBuilderTest, HasASceneForMusics) {
+    ASSERT_TRUE(Build("function Main.onInit ( ) end\n"));
+    EXPECT_NE(m_folder.Read("built/Scenes/Game.scn"), "");
 }
 
 TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "EngineCore/LowLevel/Core/Crc32.h"
@@ -92,8 +93,8 @@ constexpr Codec kCodecs[] = {
     {"pvr", ImageUtils::ReadHeaderInfosPVR, ImageUtils::DecompressPVR},
 };
 
-const Codec& GetCodec(const std::string& file) {
-    const std::string ending = file.substr(file.size() - 3);
+const Codec& GetCodec(std::string_view file) {
+    const std::string_view ending = file.substr(file.size() - 3);
     return *std::find_if(std::begin(kCodecs), std::end(kCodecs),
                          [&](const Codec& c) { return c.ending == ending; });
 }
