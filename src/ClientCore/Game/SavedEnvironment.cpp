@@ -239,7 +239,8 @@ void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& 
         if (!AreSame(saved, value)) {
             // If it was unsent before, what the server had stands there already.
             unsent.Add(name, *saved);
-            if (AIVariable* former = unsent.Get(name)) former->SetStatus(kReady);
+            AIVariable* former = unsent.Get(name);
+            if (former && former->GetStatus() == kSaving) former->SetStatus(kReady);
         }
         if (value)
             Set(variables, name, *value);
@@ -257,9 +258,13 @@ void SavedEnvironment::NoteSent() {
     for (uint32_t i = 0; i < unsent.GetCount(); ++i) {
         AIVariable& former = unsent.GetValueAt(i);
         const AIVariable* value = variables.Get(unsent.GetKeyAt(i));
-        // Where the server had nothing, it may have this from now on.
-        if (former.GetType() == AIVariable::kNil && value) former = *value;
-        former.SetStatus(kSaving);
+        if (former.GetType() == AIVariable::kNil && value) {
+            // The server may have this from now on.
+            former = *value;
+            former.SetStatus(kNone);
+        } else if (former.GetStatus() != kNone) {
+            former.SetStatus(kSaving);
+        }
     }
 }
 
@@ -272,7 +277,7 @@ void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNam
             if (AreSame(&told, former)) continue;
             // Another device has changed it: after this one, if what is here had gone out, or before this one
             // had it at all.
-            const bool isNewer = former->GetStatus() == kSaving || former->GetType() == AIVariable::kNil;
+            const bool isNewer = former->GetStatus() != kReady || former->GetType() == AIVariable::kNil;
             if (!isNewer) {
                 Set(unsent, name, told);
                 continue;

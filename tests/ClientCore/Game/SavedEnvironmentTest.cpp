@@ -36,6 +36,9 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
         {"t1 s0 o s2 t1", 2, true},
         {"t1 s0 o t0", 0, false},
         {"t1 t0", 0, false},
+        // What a new device began with never arrived, and another one had the variable all the time.
+        {"s1 o s2 t3", 3, false},
+        {"s1 o s2 o t1", 2, true},
     };
     const Testing::TemporaryFolder folder;
     const String path = (folder / "One.qms").c_str();
