@@ -19,6 +19,7 @@ void Game::SetDefaultPlayerID(uint32_t id) {
         m_players.Remove(m_currentPlayerID);
         m_players.Add(id, user);
         user->SetID(id);
+        m_messageManager.ChangeUserID(m_currentPlayerID, id);
         if (m_currentPlayerScene) {
             m_currentPlayerScene->RemovePlayer(m_currentPlayerID);
             m_currentPlayerScene->AddPlayer(id);

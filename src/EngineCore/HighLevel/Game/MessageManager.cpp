@@ -292,6 +292,23 @@ bool MessageManager::ReadArgument(CommandBuffer& records, AIVariable& argument) 
     }
 }
 
+void MessageManager::ChangeUserID(uint32_t oldID, uint32_t newID) {
+    const auto readdress = [=](CommandBuffer& records) {
+        while (!records.IsAtEnd()) {
+            const uint32_t end = ReadRecordEnd(records);
+            const bool isForUser = records.Read_uint8() & kUserBit;
+            const uint32_t target = records.GetReadOffset();
+            if (isForUser && records.Read_uint32() == oldID)
+                records.WriteDataAt(sizeof newID, &newID, target);
+            records.SetReadOffset(end);
+        }
+        records.SetReadOffset(0);
+    };
+    readdress(m_queue);
+    readdress(m_later);
+    for (DelayedMessage& message : m_delayed) readdress(message.record);
+}
+
 void MessageManager::RemoveAllMessages() {
     m_queue.Empty(true);
     m_later.Empty(true);

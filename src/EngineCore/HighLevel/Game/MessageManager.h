@@ -80,6 +80,8 @@ public:
     /// Reads an argument of a record. False for one that no player writes.
     bool ReadArgument(CommandBuffer& records, AIVariable& argument) const;
 
+    /// What waits for a user follows when somebody else gets the old identifier.
+    void ChangeUserID(uint32_t oldID, uint32_t newID);
     void RemoveAllMessages();
 
 private:

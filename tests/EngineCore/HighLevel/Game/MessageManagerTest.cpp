@@ -133,6 +133,18 @@ TEST_F(MessageManagerTest, DelayedMessagesWaitForTheirTime) {
     EXPECT_EQ(Flush(), "c");
 }
 
+TEST_F(MessageManagerTest, FollowsAUserWhoJoinsASession) {
+    Post("a", 1);
+    Send("b");
+    m_game->SetDefaultPlayerID(6);
+    // Whoever holds the session has this identifier now.
+    m_game->CreatePlayer(0, false)->GetAIController()->AddAIInstance(m_model);
+    EXPECT_EQ(Flush(), "b");
+    m_bus.UpdateDelayedMessages(1);
+    EXPECT_EQ(Flush(), "a");
+    EXPECT_EQ(m_game->GetCurrentPlayer(), m_user);
+}
+
 TEST_F(MessageManagerTest, BouncesAreLimited) {
     Send("again");
     EXPECT_EQ(Flush(), "again again again again");
