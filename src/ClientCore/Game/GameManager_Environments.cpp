@@ -175,6 +175,8 @@ bool GameManager::LoadEnvironment(GamePlayer* user, const String& name, const ch
 SavedEnvironment GameManager::TakeFromServer(const EnvironmentPath& path,
                                              const SavedEnvironment::Variables& server,
                                              const VariableNames& names) {
+    // What waits was made from what the device had until now, not from the server's.
+    WriteEnvironments();
     SavedEnvironment former;
     const SavedEnvironment saved = ChangeEnvironment(path, [&](SavedEnvironment& environment) {
         former = environment;

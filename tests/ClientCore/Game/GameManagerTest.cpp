@@ -282,6 +282,23 @@ TEST_F(GameManagerTest, WritesSingleVariablesOnceAFrame) {
     EXPECT_EQ(GetNumbers(), "lives=7 score=10 ");
 }
 
+TEST_F(GameManagerTest, WhatANewDeviceBeginsWithGivesWayToTheServers) {
+    GetUser().SetEnvironmentName("One");
+    SetNumber("lives", 3);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    // The answer comes in the frame that saves once more.
+    SetNumber("lives", 2);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironmentVariable("lives"));
+    SavedEnvironment::Variables server;
+    server.AddEmpty("lives");
+    server.Get("lives")->SetNumberValue(9);
+    m_manager.TakeFromServer(m_manager.GetEnvironmentPath("One"), server, {"*"});
+    m_manager.WriteEnvironments();
+    EXPECT_EQ(GetNumbers(), "lives=9 ");
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "lives=9 ");
+}
+
 TEST_F(GameManagerTest, KeepsEnvironmentsThatItCannotRead) {
     Testing::LogCapture log;
     SetNumber("lives", 3);
