@@ -62,8 +62,10 @@ void lua_watchlongruns(lua_Hook hook) {
 
 static void callwatch(lua_State* L, lua_Debug* ar) {
     lua_sethook(L, NULL, 0, 0);
-    // When a script catches the error that this raises, the next one comes with its next jump.
+    // When a script catches the error that this raises, the next one comes with its next jump, also in its
+    // error handler: that runs before Lua has left this hook.
     lua_jumpsleft = 1;
+    L->allowhook = 1;
     watch(L, ar);
     lua_jumpsleft = 1 << 16;
 }

@@ -128,17 +128,15 @@ template <typename T>
 uint32_t AnimCurve::FindKey(const Key<T>* keys, float time) const {
     const uint32_t last = m_keyCount - 1;
     const auto isBefore = [=](uint32_t key) { return time < float(keys[key].frame); };
-    if (time >= float(keys[last].frame)) return last;
 
-    // Most keys lie at equal distances. What is not a number finds the first one.
-    const float guess = (time - float(keys[0].frame)) * m_keysPerFrame;
-    if (!(guess > 0)) return 0;
+    // Most keys lie at equal distances.
+    const float guess = std::max((time - float(keys[0].frame)) * m_keysPerFrame, 0.0f);
     uint32_t index = guess < float(last) ? uint32_t(guess) : last;
     if (index > 0 && isBefore(index))
         --index;
-    else if (!isBefore(index + 1))
+    else if (index < last && !isBefore(index + 1))
         ++index;
-    if (!isBefore(index) && isBefore(index + 1)) return index;
+    if (!isBefore(index) && (index == last || isBefore(index + 1))) return index;
 
     const Key<T>* next = std::upper_bound(keys + 1, keys + m_keyCount, time,
                                           [](float t, const Key<T>& key) { return t < float(key.frame); });

@@ -63,7 +63,7 @@ public:
             loadEnvironmentVariable;
         std::function<bool(const String& name, const Buffer& image)> screenshot;
         std::function<void(uint32_t option, uint32_t value)> option;
-        /// A movie file below the work path. False leaves it to the engine's own player.
+        /// Gets the path of a movie file. False leaves it to the engine's own player.
         std::function<bool(const String& path)> playExternalOverlayMovie;
         std::function<void()> stopOverlayMovie;
         /// Without it, the host's movie is over as soon as frames run again.

@@ -121,7 +121,9 @@ bool ObjectModel::Reload() {
 }
 
 bool ObjectModel::Load(File& file) {
-    const OwnFolder folder(m_name);
+    // What was saved names all in full.
+    const bool isSaved = file.GetPath().EndsBy(ObjectModelFactory::GetSavePath(m_name));
+    const OwnFolder folder(isSaved ? String() : m_name);
     FileHeader header;
     return LoadHeader(file, header) && Load(file, header.version);
 }

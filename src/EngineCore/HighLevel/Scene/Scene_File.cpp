@@ -108,7 +108,9 @@ bool Scene::Save() {
 }
 
 bool Scene::Load(File& file, uint8_t version) {
-    const OwnFolder folder(m_name);
+    // What was saved names all in full.
+    const bool isSaved = file.GetPath().EndsBy(SceneFactory::GetSavePath(m_name));
+    const OwnFolder folder(isSaved ? String() : m_name);
     if (version >= 24) SkipSection(file);
     m_settings.TransferLook(file, version, false);
     if (version >= 31) LoadPart(file, version, ScenePart::kOcean);

@@ -28,7 +28,7 @@ struct HUDSizeUnit {
 };
 using HUDSize = InUnit<HUDSizeUnit, Vector2>;
 
-/// For functions that mean components of these types. The others take the same, and never show it.
+/// For functions about what only components of these types show. The others take it, too, but with a hint.
 HUDElement* ReadComponent(std::initializer_list<HUDElement::Type> types, const ScriptCall& call,
                           uint32_t& position);
 

@@ -196,14 +196,16 @@ TEST_F(AIStackTest, CallsOfAllCoroutinesCountTogether) {
 
 TEST_F(AIStackTest, ScriptsThatRunOnCanBeEnded) {
     ScriptWatch::EndLongRuns(true);
-    for (const char* command : {"while true do end", "\nlocal function f ( ) return f ( ) end f ( )",
-                                "\n\ncoroutine.wrap ( function ( ) while true do end end ) ( )",
-                                "\n\n\nwhile true do pcall ( function ( ) while true do end end ) end"}) {
+    for (const char* command :
+         {"while true do end", "\nlocal function f ( ) return f ( ) end f ( )",
+          "\n\ncoroutine.wrap ( function ( ) while true do end end ) ( )",
+          "\n\n\nwhile true do pcall ( function ( ) while true do end end ) end",
+          "\n\n\n\nlocal function f ( ) while true do end end while true do xpcall ( f, f ) end"}) {
         Testing::LogCapture log;
         EXPECT_FALSE(m_stack.RunCommand(command));
         const auto lines = log.Take();
         ASSERT_EQ(lines.size(), 1u);
-        EXPECT_THAT(lines[0].second, testing::ContainsRegex("Line [1234].*: ended"));
+        EXPECT_THAT(lines[0].second, testing::ContainsRegex("Line [1-5].*: ended"));
     }
     ScriptWatch::EndLongRuns(false);
 }

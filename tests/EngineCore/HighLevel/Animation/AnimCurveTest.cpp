@@ -64,10 +64,13 @@ TYPED_TEST(AnimCurveTypesTest, GoStraightFromKeyToKey) {
 TEST(AnimCurveTest, TheLastOfEqualFramesCounts) {
     AnimCurve curve;
     for (const float value : {1.f, 2.f, 3.f}) curve.AddKey(5, value);
-    for (const auto& [time, expected] : {std::pair(4.f, 1.f), {5, 3}, {6, 3}}) {
-        float value;
-        ASSERT_TRUE(curve.Evaluate(time, value));
-        EXPECT_EQ(value, expected) << time;
+    for (const uint32_t lastFrame : {5, 9}) {
+        curve.AddKey(lastFrame, 3.f);
+        for (const auto& [time, expected] : {std::pair(4.f, 1.f), {5, 3}, {6, 3}, {10, 3}}) {
+            float value;
+            ASSERT_TRUE(curve.Evaluate(time, value));
+            EXPECT_EQ(value, expected) << time << " of " << lastFrame;
+        }
     }
 }
 

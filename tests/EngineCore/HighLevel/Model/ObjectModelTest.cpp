@@ -118,6 +118,11 @@ TEST_F(ObjectModelTest, SavedModelsFindWhatIsBesideThem) {
         ASSERT_TRUE(GetMember(table)->GetModel());
         EXPECT_EQ(GetMember(table)->GetModel()->GetName(), "props/cup");
     }
+    // Those in saved ones are complete, too.
+    WriteModel("Models/props/shelf.mdo", "cup");
+    WriteModel("Models/cup.mdo", "");
+    const Ref<ObjectModel> shelf = Get("props/shelf");
+    EXPECT_EQ(GetMember(shelf)->GetModel()->GetName(), "cup");
 }
 
 TEST_F(ObjectModelTest, CutsLoops) {

@@ -353,11 +353,15 @@ TEST_F(SceneFileTest, NamesAreRelativeToTheFolder) {
     EXPECT_TRUE(EngineEnvironment::Get().GetPackName().IsEmpty());
 
     // What is saved lies elsewhere, names all in full and is found again.
+    const auto other = Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->CreateObjectModel(0));
+    other->SetName("chair");
     scene->AddObject(Make(0, 2));
+    scene->GetObjectWithID(2)->SetModel(other);
     ASSERT_TRUE(scene->Save());
     ASSERT_TRUE(scene->Reload());
     ASSERT_TRUE(scene->GetObjectWithID(2));
     EXPECT_EQ(scene->GetObjectWithID(1)->GetModel(), model);
+    EXPECT_EQ(scene->GetObjectWithID(2)->GetModel(), other);
 }
 
 TEST_F(SceneFileTest, RefusesOtherFiles) {
