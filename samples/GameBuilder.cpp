@@ -98,11 +98,9 @@ bool ReadVariables(AIModel& model, const std::string& code, const std::string& p
         lua_pushlightuserdata(lua, &emptyTypes[i]);
         lua_setglobal(lua, kTypeNames[i]);
     }
-    bool succeeded = luaL_loadbuffer(lua, code.data(), code.size(), ("@" + path).c_str()) == 0 &&
-                     lua_pcall(lua, 0, 0, 0) == 0;
-    if (!succeeded) {
-        std::fprintf(stderr, "%s\n", lua_tostring(lua, -1));
-    } else {
+    const bool isCode = luaL_loadbuffer(lua, code.data(), code.size(), ("@" + path).c_str()) == 0;
+    bool succeeded = isCode && lua_pcall(lua, 0, 0, 0) == 0;
+    if (succeeded) {
         for (const char* name : kTypeNames) {
             lua_pushnil(lua);
             lua_setglobal(lua, name);
@@ -112,10 +110,12 @@ bool ReadVariables(AIModel& model, const std::string& code, const std::string& p
             succeeded = AddVariable(model, lua);
         const bool isComment = code.compare(code.find_first_not_of(" \t\r\n"), 2, "--") == 0;
         succeeded &= count > 0 || isComment;
-        if (!succeeded) {
-            std::fprintf(stderr, "%s:%td: expected a new variable with its value\n", path.c_str(),
-                         std::count(code.begin(), code.end(), '\n') + 1);
-        }
+    }
+    if (!isCode) {
+        std::fprintf(stderr, "%s\n", lua_tostring(lua, -1));
+    } else if (!succeeded) {
+        std::fprintf(stderr, "%s:%td: expected a new variable with its value\n", path.c_str(),
+                     std::count(code.begin(), code.end(), '\n') + 1);
     }
     lua_close(lua);
     return succeeded;
@@ -164,7 +164,10 @@ bool BuildModel(const std::filesystem::path& path, const String& folder, NameChe
     std::string before;
     std::ifstream file(path);
     for (std::string line; std::getline(file, line); before += '\n') {
-        if (line.starts_with("function ")) {
+        const size_t begin = line.find_first_not_of(" \t\r");
+        if (!script && begin == line.npos) continue;
+        // While another function goes on, an indented one is a part of it.
+        if (line.find("function ") == (script ? 0 : begin)) {
             if (script) break;
             String name, owner;
             // The model would never find another one's, and has a single one of each name.
@@ -182,7 +185,7 @@ bool BuildModel(const std::filesystem::path& path, const String& folder, NameChe
         if (script) {
             script->SetText(script->GetText() + line.c_str() + '\n');
             if (IsComplete(script->GetText(), path, error)) script = nullptr;
-        } else if (line.find_first_not_of(" \t\r") != line.npos) {
+        } else {
             std::string code = before + line;
             // A comment may go on for several lines.
             for (; !IsComplete(code.c_str(), path, error) && std::getline(file, line); before += '\n')
@@ -213,25 +216,25 @@ bool MakeFont(const std::filesystem::path& path) {
     return font->DynamicFontImportData(path.c_str()) && font->IsDrawable() && font->Save();
 }
 
-/// Takes over the files that the author has. Sounds get the endings that the player looks for.
+/// Takes over the files that the author has, with the endings that the player looks for.
 void CopyResources(const std::filesystem::path& from, const std::filesystem::path& to) {
     namespace fs = std::filesystem;
     for (const fs::path& path : fs::recursive_directory_iterator(from)) {
         if (fs::is_directory(path)) continue;
-        const fs::path name = path.lexically_relative(from);
-        const std::string folder = *name.begin(), ending = path.extension();
+        const std::string folder = path.parent_path().lexically_relative(from);
+        String ending = path.extension().c_str();
+        ending.ToLower();
         if (folder == "Fonts" && (ending == ".ttf" || ending == ".otf") && MakeFont(path)) continue;
-        fs::path target = to / name;
         const bool isSound = ending == ".ogg" || ending == ".wav";
         const bool isMusic = isSound || ending == ".mp3" || ending == ".flac";
-        if (folder == "Sounds" && isSound) target.replace_extension("snd");
-        if (folder == "Musics" && isMusic) target.replace_extension("mus");
-        const std::string newEnding = target.extension();
-        if (newEnding.empty() ||
-            ResourceFactory::GetTypeByExtension(newEnding.c_str() + 1) == Resource::kNoType)
-            std::fprintf(stderr, "%s: warning: the player can't read such a file\n", path.c_str());
-        fs::create_directories(target.parent_path());
-        fs::copy_file(path, target, fs::copy_options::overwrite_existing);
+        if (folder == "Sounds" && isSound) ending = ".snd";
+        if (folder == "Musics" && isMusic) ending = ".mus";
+        const Resource::Type type = ResourceFactory::GetTypeByExtension(ending.Mid(1));
+        if (type == Resource::kNoType || folder + '/' != ResourceFactory::GetFolder(type))
+            std::fprintf(stderr, "%s: warning: the player can't read such a file there\n", path.c_str());
+        fs::create_directories(to / folder);
+        fs::copy_file(path, (to / folder / path.stem()) += ending.GetText(),
+                      fs::copy_options::overwrite_existing);
     }
 }
 
@@ -249,6 +252,10 @@ void CheckScenes(const Game::Content& content, const NameCheck& names) {
 }
 
 bool BuildGame(const std::filesystem::path& sources, const String& folder) {
+    if (!std::filesystem::exists(sources / "Main.lua")) {
+        std::fprintf(stderr, "%s/Main.lua is missing, the script that a game begins with\n", sources.c_str());
+        return false;
+    }
     for (const char* name : {"Games", "Scenes", "Models"}) FileUtils::CreateDirectory(folder + name);
     for (int type = Resource::kTexture; type < Resource::kTypeCount; ++type) {
         if (const char* name = ResourceFactory::GetFolder(Resource::Type(type)))
@@ -258,20 +265,13 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
         CopyResources(sources / "Resources", (folder + "Resources").GetText());
     const auto game =
         Ref<Game>::Adopt(Kernel::GetInstance()->GetGameFactory()->CreateGame(sources.filename().c_str()));
+    game->GetContent().playerMainAIModels.Add("Main");
     bool succeeded = true;
     NameCheck names;
     // In the order of their names, so that the game is the same each time.
     const std::filesystem::directory_iterator files(sources);
     for (const std::filesystem::path& path : std::set<std::filesystem::path>(begin(files), end(files))) {
         if (path.extension() != ".lua") continue;
-        const String name = path.stem().c_str();
-        if (name == "Main") {
-            game->GetContent().playerMainAIModels.Add(name);
-        } else if (name.Compare("Main", false) == 0 && !std::filesystem::exists(sources / "Main.lua")) {
-            std::fprintf(stderr, "%s: the script that a game begins with is called 'Main.lua'\n",
-                         path.c_str());
-            return false;
-        }
         succeeded &= BuildModel(path, folder, names);
     }
     names.WarnOfMembers();
@@ -284,7 +284,7 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 3 || !std::filesystem::is_directory(argv[1])) {
+    if (argc != 3) {
         std::fprintf(stderr, "usage: %s SOURCES FOLDER\n", argv[0]);
         return 2;
     }
@@ -300,7 +300,8 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "%s\n", text);
         isWhole = false;
     });
-    const bool succeeded = BuildGame(std::filesystem::canonical(argv[1]), kernel->GetWorkPath()) && isWhole;
+    const bool succeeded =
+        BuildGame(std::filesystem::weakly_canonical(argv[1]), kernel->GetWorkPath()) && isWhole;
     Log::SetCallback(nullptr);
     kernel->Shutdown();
     if (!succeeded) std::fprintf(stderr, "The game '%s' could not be built\n", argv[1]);

@@ -127,6 +127,8 @@ void NameCheck::WarnOfMembers() const {
             Warn(use, "write " + name + " with a dot");
         else if (name == "hud.kComponentTypeLabel" && !haveLabelsFonts)
             Warn(use, "no text is seen without hud.setDefaultFont");
+        else if (name == "hud.newComponent" && !IsMentioned("setComponentSize"))
+            Warn(use, "a component is seen once it has a size, by hud.setComponentSize");
     }
 }
 

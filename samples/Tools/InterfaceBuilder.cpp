@@ -83,8 +83,8 @@ void InterfaceBuilder::AddComponent(const Component& component) {
                                  kFontFolder));
     }
     // The game may still set a font for all.
-    if (component.type == HUDProperties::kTypeLabel && !component.font)
-        std::fprintf(stderr, "warning: the label '%s' has no font\n", component.name);
+    if ((component.type == HUDProperties::kTypeLabel || *component.text) && !component.font)
+        std::fprintf(stderr, "warning: the text of '%s' has no font\n", component.name);
     element->typeAction1 = component.onClick;
     Add(m_template->elementDescs, component.name, element);
     m_mentions.push_back({HUDTemplate::kElement, component.parent, component.name});

@@ -5,6 +5,7 @@
 #include "EngineCore/HighLevel/AI/AIController.h"
 #include "EngineCore/HighLevel/Animation/AnimController.h"
 #include "EngineCore/HighLevel/Model/ObjectModelFactory.h"
+#include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/LowLevel/Graphics/GFXSkeleton.h"
@@ -90,6 +91,22 @@ Object& Place(Scene& scene, Object* object, const char* tag, const Vector3& plac
 Object& Place(Scene& scene, const char* model, const char* tag, const Vector3& place, float angle) {
     const auto source = Ref<ObjectModel>::Adopt(ObjectModel::GetFactory()->GetObjectModel(model));
     return Place(scene, scene.CreateObject(source), tag, place, angle);
+}
+
+Object& AddCamera(Scene& scene, const Vector3& place, const Vector3& target) {
+    Object& camera = Place(scene, scene.CreateObject(Object::kTypeCamera), "Camera", place);
+    camera.GetTransform().Target(target, {0, 1, 0}, 1, Space::kGlobal);
+    scene.SetActiveCamera(&camera);
+    return camera;
+}
+
+void AddDaylight(Scene& scene, const char* tag, const Vector3& direction, uint32_t color, bool castsShadows) {
+    Object& light = Place(scene, scene.CreateObject(Object::kTypeLight), tag, {});
+    light.GetTransform().Target(direction, {0, 1, 0}, 1, Space::kGlobal);
+    light.GetLightAttributes()->type = ObjectLightAttributes::kDirectional;
+    light.GetLightAttributes()->color = GFXColor(color << 8 | 0xFF);
+    light.GetLightAttributes()->flags = ObjectLightAttributes::kDynamic | ObjectLightAttributes::kActive |
+                                        (castsShadows * ObjectLightAttributes::kCastsShadows);
 }
 
 Quaternion GetRotation(const Vector3& angles) {

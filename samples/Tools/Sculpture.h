@@ -23,6 +23,11 @@ void AddLogic(Object& object, const char* aiModel);
 Object& Place(Scene& scene, Object* object, const char* tag, const Vector3& place, float angle = 0);
 /// The same with a new object of a model.
 Object& Place(Scene& scene, const char* model, const char* tag, const Vector3& place, float angle = 0);
+/// What the scene is seen by until a script chooses another one.
+Object& AddCamera(Scene& scene, const Vector3& place, const Vector3& target);
+/// Light from far away, such as that of the sun. The colour is 0xRRGGBB.
+void AddDaylight(Scene& scene, const char* tag, const Vector3& direction, uint32_t color,
+                 bool castsShadows = true);
 
 /// Of something that turns around its y axis (angles.y), then nods (x), then rolls (z), in degrees.
 Quaternion GetRotation(const Vector3& angles);

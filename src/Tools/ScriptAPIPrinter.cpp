@@ -37,12 +37,13 @@ int main() {
     std::puts(
         "-- The first letter of a name tells what it is: h a handle, s a text, n a number, b true or false,\n"
         "-- k a constant of the package, v any of them. Results follow the colon.\n"
-        "-- Times are in seconds, and bodies turn in radians a second. Other units stand behind the line.\n"
-        "-- Percent are those of the screen, or of the component around, from the lower left corner.\n"
+        "-- Times are in seconds, colours and levels go from 0 to 1, and bodies turn in radians a second.\n"
+        "-- Other units stand behind the line. Percent are those of the screen, or of the component around,\n"
+        "-- from the lower left corner.\n"
         "\n"
         "-- Events: an AI model handles those for which it has a function. Some come only to those of "
         "objects, or of\n"
-        "-- the user, as Main is.");
+        "-- the user, as Main is. Places on the screen go from -1 to 1 here, with y upwards.");
     for (const AIEvent& event : kAIEvents) {
         constexpr const char* kReceivers[] = {"function Model", "function ModelOfObject", "function Main"};
         PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");

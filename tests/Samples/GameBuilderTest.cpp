@@ -36,6 +36,7 @@ TEST_F(GameBuilderTest, TellsTheLineThatItDoesNotUnderstand) {
         {"n = 1\nn = 2\n", 2},
         {"t = { 1 }\n", 1},
         {function + "n = unknown\n", 4},
+        {function + "Main.f = function ( ) end\n", 4},
         {"--[[ n = 1\nn = 2 ]]\nn = = 3\n", 3},
         {"n = 1\n--[[ n = 2\nn = 3", 3},
         {function + "end\n", 4},
@@ -96,14 +97,18 @@ TEST_F(GameBuilderTest, WarnsOfWhatDoesNothing) {
     const std::string path = m_folder / "Game/Main.lua";
     const std::string warning = path + ":3: warning: write hud.setLabelText with a dot\n";
     EXPECT_EQ(m_folder.Read("errors"),
-              path + ":2: warning: no text is seen without hud.setDefaultFont\n" + warning);
-    ASSERT_TRUE(Build(script + "function Main.f ( ) hud.setDefaultFont ( this.getUser ( ), 'Text' ) end\n"));
+              path + ":2: warning: no text is seen without hud.setDefaultFont\n" + path +
+                  ":2: warning: a component is seen once it has a size, by hud.setComponentSize\n" + warning);
+    ASSERT_TRUE(Build(script + "function Main.f ( h )\n"
+                               "    hud.setDefaultFont ( this.getUser ( ), 'Text' )\n"
+                               "    hud.setComponentSize ( h, 100, 20 )\n"
+                               "end\n"));
     EXPECT_EQ(m_folder.Read("errors"), warning);
 }
 
 TEST_F(GameBuilderTest, KnowsHowTheFirstScriptIsCalled) {
     EXPECT_FALSE(Build("function main.onInit ( ) end\n", "main.lua"));
-    EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr("is called 'Main.lua'"));
+    EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr("Game/Main.lua is missing"));
     EXPECT_TRUE(Build("function Main.onInit ( ) end\n"));
 }
 
@@ -117,8 +122,9 @@ TEST_F(GameBuilderTest, WarnsOfVariablesThatAreReplaced) {
 }
 
 TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
-    for (const char* name : {"Sounds/Beep.wav", "Musics/Song.ogg", "Musics/Song2.mp3", "Musics/Song3.mid",
-                             "Movies/Film.ogg", "Textures/Sky.jpg", "Textures/Logo.png"})
+    for (const char* name :
+         {"Sounds/Beep.wav", "Musics/Song.OGG", "Musics/Song2.mp3", "Musics/Song3.mid", "Movies/Film.ogg",
+          "Textures/Sky.JPG", "Textures/Logo.png", "Textures/Far/Sky.jpg"})
         m_folder.Write(std::string("Game/Resources/") + name, name);
     m_folder.Write("Game/Resources/Fonts/x", "");
     std::filesystem::copy_file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
@@ -127,7 +133,7 @@ TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
     for (const char* name : {"Sounds/Beep.snd", "Musics/Song.mus", "Musics/Song2.mus", "Movies/Film.ogg",
                              "Textures/Sky.jpg", "Fonts/Text.fnt"})
         EXPECT_NE(m_folder.Read(std::string("built/Resources/") + name), "") << name;
-    for (const char* name : {"Musics/Song3.mid", "Textures/Logo.png"}) {
+    for (const char* name : {"Musics/Song3.mid", "Textures/Logo.png", "Textures/Far/Sky.jpg"}) {
         const std::string warning = m_folder / "Game/Resources/" + name + ": warning: the player can't read";
         EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr(warning));
     }
@@ -141,7 +147,7 @@ TEST_F(GameBuilderTest, HasASceneForMusics) {
 TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
     ASSERT_TRUE(
         Build("-- A comment\nnSum = 3 + 4 -- and another\nnTight=5\nsText = \"a \\\"b\\\"\"\nbFlag = true\n"
-              "function Main.onInit ( ) end\ntList = table\nhtMap = hashtable\nxTree = xml\n"
+              "    function Main.onInit ( )\n    end\ntList = table\nhtMap = hashtable\nxTree = xml\n"
               "--[[ The old way:\nnOld = 1\nfunction Main.onOld ( )\nend\n--]]\n"))
         << m_folder.Read("errors");
     Kernel* kernel = Kernel::GetInstance();
@@ -161,6 +167,7 @@ TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
         EXPECT_EQ(get("tList").GetType(), AIVariable::kTable);
         EXPECT_EQ(get("htMap").GetType(), AIVariable::kHashTable);
         EXPECT_EQ(get("xTree").GetType(), AIVariable::kXMLObject);
+        EXPECT_TRUE(model->GetHandler("onInit"));
         EXPECT_FALSE(model->GetVariables().Contains("nOld"));
         EXPECT_FALSE(model->GetHandler("onOld"));
     }

@@ -19,6 +19,7 @@ TEST(ScriptAPIPrinterTest, PrintsFunctionsConstantsAndEvents) {
              "object.kLocalSpace = 2",
              "object.setRotation ( hObject, nRx, nRy, nRz, kSpace )  -- degrees",
              "hud.getComponentPosition ( hComponent ) : nPosX, nPosY  -- percent",
+             "hud.setComponentOpacity ( hComponent, nOpacity )  -- 0 to 255",
              // One of the package's later tables.
              "hud.setLabelText ( hComponent, sText )",
          })

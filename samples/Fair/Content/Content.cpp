@@ -6,7 +6,6 @@
 
 #include "EngineCore/HighLevel/Navigation/SceneNavigationManager.h"
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
-#include "EngineCore/HighLevel/Object/ObjectLightAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectReflectorAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectSfxAttributes.h"
 #include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
@@ -228,24 +227,10 @@ bool AddWaterAndSmoke(Scene& scene, const Vector3& fountain) {
 }
 
 void AddSun(Scene& scene) {
-    Object& sun = Place(scene, scene.CreateObject(Object::kTypeLight), "Sun", {});
-    sun.GetTransform().Target({0.7f, -0.75f, -0.5f}, {0, 1, 0}, 1, Space::kGlobal);
-    sun.GetLightAttributes()->type = ObjectLightAttributes::kDirectional;
-    sun.GetLightAttributes()->color = GFXColor(0xFFE8C0FF);
-    sun.GetLightAttributes()->flags = ObjectLightAttributes::kDynamic | ObjectLightAttributes::kActive |
-                                      ObjectLightAttributes::kCastsShadows;
+    AddDaylight(scene, "Sun", {0.7f, -0.75f, -0.5f}, 0xFFE8C0);
     scene.GetSettings().shadows.ambientColor = GFXColor(0x7880A0FF);
     scene.GetSettings().shadows.maxDistance = 80;
     scene.GetSettings().shadows.fadeDistance = 60;
-}
-
-void AddCamera(Scene& scene) {
-    Object& camera = Place(scene, scene.CreateObject(Object::kTypeCamera), "Camera", kEye);
-    camera.GetTransform().Target(kTarget, {0, 1, 0}, 1, Space::kGlobal);
-    camera.GetCameraAttributes()->fieldOfView = 26 * Math::kDegreesToRadians;
-    camera.GetCameraAttributes()->minViewDistance = 0.5f;
-    camera.GetCameraAttributes()->maxViewDistance = 2000;
-    scene.SetActiveCamera(&camera);
 }
 
 bool MakeScene() {
@@ -263,7 +248,10 @@ bool MakeScene() {
     Place(*scene, "Ball", "Treasure", {56, -2, 40});
     const bool hasParticles = AddWaterAndSmoke(*scene, kFountain);
     AddSun(*scene);
-    AddCamera(*scene);
+    ObjectCameraAttributes& camera = *AddCamera(*scene, kEye, kTarget).GetCameraAttributes();
+    camera.fieldOfView = 26 * Math::kDegreesToRadians;
+    camera.minViewDistance = 0.5f;
+    camera.maxViewDistance = 2000;
     scene->GetSettings().background.color = GFXColor(0xA0C8E8FF);
     scene->GetSettings().fog = {.density = 0.002f, .color = GFXColor(0xA0C8E8FF)};
 

@@ -222,7 +222,6 @@ bool BuildCrumb() {
 bool BuildSky(const char* name) {
     Sculpture sky;
     sky.Place({}, {}, {-3000, 3000, 3000});
-    std::vector<Vector2> outline;
     sky.Turn({name, 0xFFFFFF, 1, 1, name},
              {{1, -0.15f},
               {1, 0},

@@ -23,17 +23,8 @@ void AddLampLight(Scene& scene) {
     light.GetLightAttributes()->flags = ObjectLightAttributes::kDynamic;
 }
 
-void AddLight(Scene& scene, const char* tag, const Vector3& direction, uint32_t color, bool castsShadows) {
-    Object& light = Place(scene, scene.CreateObject(Object::kTypeLight), tag, {});
-    light.GetTransform().Target(direction, {0, 1, 0}, 1, Space::kGlobal);
-    light.GetLightAttributes()->type = ObjectLightAttributes::kDirectional;
-    light.GetLightAttributes()->color = GFXColor(color << 8 | 0xFF);
-    light.GetLightAttributes()->flags = ObjectLightAttributes::kDynamic | ObjectLightAttributes::kActive |
-                                        (castsShadows * ObjectLightAttributes::kCastsShadows);
-}
-
 void AddSea(Scene& scene) {
-    SceneOcean& ocean = *static_cast<SceneOcean*>(scene.GetPart(ScenePart::kOcean));
+    SceneOcean& ocean = *scene.GetOcean();
     ocean.CreateOcean(64, 1.5f, 8);
     ocean.settings.wavesFrequency = 0.6f;
     ocean.settings.underwaterFogDensity = 0.8f;
@@ -77,15 +68,13 @@ bool BuildScene() {
     }
 
     AddSea(*scene);
-    Object& camera = Place(*scene, scene->CreateObject(Object::kTypeCamera), "Camera", {16.7f, 8.7f, 19.9f});
-    camera.GetTransform().Target({0, 3, 0}, {0, 1, 0}, 1, Space::kGlobal);
+    Object& camera = AddCamera(*scene, {16.7f, 8.7f, 19.9f}, {0, 3, 0});
     camera.GetCameraAttributes()->minViewDistance = 1;
     camera.GetCameraAttributes()->maxViewDistance = 4000;
     AddLogic(camera, "Camera");
-    scene->SetActiveCamera(&camera);
 
-    AddLight(*scene, "Sun", {0.4f, -0.45f, -0.75f}, 0xFFD9A8, true);
-    AddLight(*scene, "Sky", {-0.5f, -0.4f, 0.2f}, 0x5A6AA0, false);
+    AddDaylight(*scene, "Sun", {0.4f, -0.45f, -0.75f}, 0xFFD9A8);
+    AddDaylight(*scene, "Sky", {-0.5f, -0.4f, 0.2f}, 0x5A6AA0, false);
     AddLampLight(*scene);
     scene->GetSettings().ambientColor = GFXColor(0x6A6478FF);
     scene->GetSettings().background.color = GFXColor(0xF2B49CFF);

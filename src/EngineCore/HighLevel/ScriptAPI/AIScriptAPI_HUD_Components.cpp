@@ -51,8 +51,8 @@ constinit const ScriptFunction kHUDComponentFunctions[] = {
      CallAs<&HUDElement::GetSize, HUDSize(const HUDElement&)>},
     {"setComponentRotation", "", "hComponent, nAngle", Set<&HUDElement::rotation, Degrees>},
     {"getComponentRotation", "nAngle", "hComponent", Get<&HUDElement::rotation, Degrees>},
-    {"setComponentOpacity", "", "hComponent, nOpacity", Call<&HUDElement::SetOpacity>},
-    {"getComponentOpacity", "nOpacity", "hComponent", Call<&HUDElement::GetOpacity>},
+    {"setComponentOpacity", "", "hComponent, nOpacity", Call<&HUDElement::SetOpacity>, ByteUnit()},
+    {"getComponentOpacity", "nOpacity", "hComponent", Call<&HUDElement::GetOpacity>, ByteUnit()},
     {"setComponentVisible", "", "hComponent, bVisible", SetFlag<HUDElement::kVisible>},
     {"setComponentActive", "", "hComponent, bActive", SetFlag<HUDElement::kActive>},
     {"setComponentBackgroundImage", "bOK", "hComponent, sImageName",
@@ -79,7 +79,8 @@ constinit const ScriptFunction kHUDComponentFunctions[] = {
     {"setComponentShapeRoundRectangleCornerRadius", "", "hComponent, nRadius",
      [](HUDElement& component, uint8_t percent) {
          component.cornerRadius = std::min(PercentUnit::ToEngine(percent), 0.5f);
-     }},
+     },
+     PercentUnit()},
     {"getComponentShapeRoundRectangleCornerRadius", "nRadius", "hComponent",
      Get<&HUDElement::cornerRadius, Percent>},
     {"setComponentOpacityWaveModifier", "",

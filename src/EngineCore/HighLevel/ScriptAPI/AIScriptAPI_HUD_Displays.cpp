@@ -78,7 +78,8 @@ constinit const ScriptFunction kHUDDisplayFunctions[] = {
      [](GFXMovie& movie, uint8_t red, uint8_t green, uint8_t blue, int32_t tolerance) {
          if (int16_t(tolerance) < 0) return movie.SetTransparentColor({});
          movie.SetTransparentColor(GFXColor::FromBytes(red, green, blue, uint8_t(tolerance)));
-     }},
+     },
+     ByteUnit()},
     {"playMovie", "", "hComponent", Call<&GFXMovie::Play>},
     {"pauseMovie", "", "hComponent", Call<&GFXMovie::Pause>},
     {"stopMovie", "", "hComponent", Call<&GFXMovie::Stop>},
@@ -92,8 +93,8 @@ constinit const ScriptFunction kHUDDisplayFunctions[] = {
     {"getPixelMap", "hPixelMap", "hComponent", Get<&HUDElement::pixelMap, GFXPixelMap*>},
 
     {"setProgressValue", "", "hComponent, nValue",
-     [](ProgressBar bar, uint8_t value) { bar->progressValue = value; }},
-    {"getProgressValue", "nValue", "hComponent", Get<&HUDElement::progressValue>},
+     [](ProgressBar bar, uint8_t value) { bar->progressValue = value; }, ByteUnit()},
+    {"getProgressValue", "nValue", "hComponent", Get<&HUDElement::progressValue>, ByteUnit()},
     {"setProgressType", "", "hComponent, kType",
      [](ProgressBar bar, HUDElement::Orientation type) { bar->orientation = type; }},
     {"getProgressType", "kType", "hComponent", Get<&HUDElement::orientation>},

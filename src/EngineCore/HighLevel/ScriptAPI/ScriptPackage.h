@@ -216,7 +216,7 @@ struct NativeIdentifier {
 
 class ScriptFunction : public ScriptAPIFunction {
 public:
-    /// Behind the body: options, a description, or `Else`.
+    /// Behind the body: options, a description, `Else`, or the unit of numbers whose type doesn't tell it.
     template <typename Body, typename... Options>
     constexpr ScriptFunction(const char* name, const char* results, const char* arguments, Body,
                              Options... options)
@@ -273,6 +273,9 @@ private:
     constexpr void Set(const char* text) { description = text; }
     template <auto... kValues>
     constexpr void Set(ElseResults<kValues...>) {}
+    template <typename Unit>
+    requires requires { Unit::kName; }
+    constexpr void Set(Unit) { m_unit = Unit::kName; }
 
     uint32_t m_nativeIdentifier = 0;
     uint32_t m_neededArgumentCount = 0;

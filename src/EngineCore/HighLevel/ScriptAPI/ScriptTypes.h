@@ -252,6 +252,8 @@ requires requires {
     T::kUnit;
 }
 constexpr const char* kUnit<T> = T::kUnit;
+template <typename T>
+constexpr const char* kUnit<std::optional<T>> = kUnit<T>;
 
 /// The kind of the handles that stand for a class, or 0.
 template <typename T>
