@@ -322,4 +322,10 @@ bool ImageUtils::Flip(uint32_t width, uint32_t height, uint32_t bytesPerPixel, u
     return true;
 }
 
+bool ImageUtils::MakeBlack(uint32_t width, uint32_t height, Buffer& pixels) {
+    if (!pixels.SetDataSize(width * height * 4)) return false;
+    for (uint32_t i = 0; i < pixels.GetSize(); ++i) pixels.GetData()[i] = i % 4 == 3 ? 255 : 0;
+    return true;
+}
+
 }  // namespace Corvane::EngineCore

@@ -141,6 +141,8 @@ public:
     /// Reverses the order of the rows, or of the pixels in each row.
     static bool Flip(uint32_t width, uint32_t height, uint32_t bytesPerPixel, uint8_t* pixels,
                      bool vertically);
+    /// Fills a buffer with black and opaque pixels of 4 bytes.
+    static bool MakeBlack(uint32_t width, uint32_t height, Buffer& pixels);
 
     // Pictures with several levels have sides that are powers of two.
 

@@ -108,11 +108,6 @@ public:
 private:
     GFXParticleSystem() : Resource(kParticleSystem) { SetFlag(kCanBeSaved, true); }
 
-    template <typename T, typename Value>
-    void Set(T& member, Value value) {
-        member = value;
-        SetFlag(kModified, true);
-    }
     template <typename T, size_t Count>
     void SetAt(T (&members)[Count], uint8_t index, T value) {
         if (index < Count) Set(members[index], value);

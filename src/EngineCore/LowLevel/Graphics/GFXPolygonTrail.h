@@ -63,12 +63,6 @@ public:
 private:
     GFXPolygonTrail() : Resource(kPolygonTrail) { SetFlag(kCanBeSaved, true); }
 
-    template <typename T, typename Value>
-    void Set(T& member, Value value) {
-        member = value;
-        SetFlag(kModified, true);
-    }
-
     uint32_t m_options = 0;
 };
 

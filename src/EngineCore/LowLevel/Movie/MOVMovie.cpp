@@ -4,8 +4,8 @@
 #include <bit>
 #include <cmath>
 
+#include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
-#include "EngineCore/LowLevel/Movie/MOVColors.h"
 #include "EngineCore/LowLevel/Movie/MOVPlayer.h"
 #include "EngineCore/LowLevel/Sound/SNDConvertedSource.h"
 
@@ -82,12 +82,9 @@ bool MOVMovie::Begin(const String& name, Open open) {
 bool MOVMovie::CreateTexture() {
     const uint16_t width = m_stream->GetWidth(), height = m_stream->GetHeight();
     m_texture = GFXTexture::CreateTemporary();
-    if (!m_texture || !m_picture.texels.SetDataSize(uint32_t(width) * height * 4) ||
-        !m_texture->CreateColor32(std::bit_ceil(width), std::bit_ceil(height), GFXTexture::kDynamic)) {
-        return false;
-    }
-    ShowBlack();
-    return AllocDeviceData(true);
+    return m_texture && ImageUtils::MakeBlack(width, height, m_picture.texels) &&
+           m_texture->CreateColor32(std::bit_ceil(width), std::bit_ceil(height), GFXTexture::kDynamic) &&
+           AllocDeviceData(true);
 }
 
 Vector2 MOVMovie::GetTextureScale() const {
@@ -150,10 +147,8 @@ bool MOVMovie::AllocDeviceData(bool) {
     // The texture is younger than its movie, so it comes back first.
     if (!m_texture) return true;
     Buffer black;
-    if (!black.SetDataSize(uint32_t(m_texture->GetWidth()) * m_texture->GetHeight() * 4)) return false;
-    std::fill_n(black.GetData(), black.GetSize(), uint8_t(0));
-    MOVColors::MakeOpaque(black.GetData(), black.GetSize() / 4);
-    return m_texture->UpdateData(black.GetData()) && ShowPicture();
+    return ImageUtils::MakeBlack(m_texture->GetWidth(), m_texture->GetHeight(), black) &&
+           m_texture->UpdateData(black.GetData()) && ShowPicture();
 }
 
 bool MOVMovie::ShowPicture() {
@@ -162,10 +157,8 @@ bool MOVMovie::ShowPicture() {
 }
 
 void MOVMovie::ShowBlack() {
-    std::fill_n(m_picture.texels.GetData(), m_picture.texels.GetSize(), uint8_t(0));
-    MOVColors::MakeOpaque(m_picture.texels.GetData(), m_picture.texels.GetSize() / 4);
     m_picture.key.reset();
-    ShowPicture();
+    if (ImageUtils::MakeBlack(m_stream->GetWidth(), m_stream->GetHeight(), m_picture.texels)) ShowPicture();
 }
 
 void MOVMovie::Update() {

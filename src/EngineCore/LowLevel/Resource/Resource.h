@@ -107,6 +107,12 @@ protected:
         if (!resource) Log::ErrorF(Log::kGeneral, "Not enougth memory to allocate %s", kind);
         return Ref<T>::Adopt(resource);
     }
+    /// For setters: changes a member, and marks the resource as modified.
+    template <typename T, typename Value>
+    void Set(T& member, Value value) {
+        member = value;
+        SetFlag(kModified, true);
+    }
 
 private:
     String GetEditionPath(const String& name) const;

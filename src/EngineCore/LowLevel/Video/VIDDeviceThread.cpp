@@ -11,16 +11,6 @@ namespace Corvane::EngineCore {
 
 using Host::Camera;
 
-namespace {
-
-bool MakeBlack(Buffer& image, uint32_t width, uint32_t height) {
-    if (!image.SetDataSize(width * height * 4)) return false;
-    for (uint32_t i = 0; i < image.GetSize(); ++i) image.GetData()[i] = i % 4 == 3 ? 255 : 0;
-    return true;
-}
-
-}  // namespace
-
 bool VIDDeviceThread::CaptureStart(uint8_t device, uint16_t width, uint16_t height, uint8_t rate) {
     if (m_isCapturing) return true;
     // The last camera may have ended by itself.
@@ -54,7 +44,8 @@ bool VIDDeviceThread::InternalCaptureStart(uint8_t device, uint16_t width, uint1
     std::lock_guard lock(m_mutex);
     m_width = uint16_t(std::max(std::lround(cameraWidth * scale), 1l));
     m_height = uint16_t(std::max(std::lround(cameraHeight * scale), 1l));
-    return MakeBlack(m_cameraImage, cameraWidth, cameraHeight) && MakeBlack(m_image, m_width, m_height);
+    return ImageUtils::MakeBlack(cameraWidth, cameraHeight, m_cameraImage) &&
+           ImageUtils::MakeBlack(m_width, m_height, m_image);
 }
 
 void VIDDeviceThread::InternalCaptureStop() {

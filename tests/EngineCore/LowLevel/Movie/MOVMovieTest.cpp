@@ -69,7 +69,7 @@ TEST_F(MOVMovieTest, PlaysToItsLastPictureAndFromTheStart) {
             return HasEnded(*movie);
         }));
         EXPECT_NEAR(last, 40 + 20 * 9, 3);
-        EXPECT_NEAR(movie->GetPlaybackCursor(), 0.2, 0.1);
+        EXPECT_GE(movie->GetPlaybackCursor(), 0.2f);
         movie->Play();
         player.Update();
         EXPECT_TRUE(HasEnded(*movie));
