@@ -59,6 +59,8 @@ void PlayerWindow::Update() {
     // The devices have seen the window's events as they came. The others are the program's, if it takes them.
     SDL_FilterEvents(IsStillWanted, this);
     SDL_PumpEvents();
+    // A game that begins afterwards may take its time again.
+    EngineCore::ScriptWatch::EndLongRuns(s_requestCount > 0);
     if (s_requestCount > 0) m_isClosed = true;
     s_requestCount = 0;
     if (std::exchange(m_isClosed, false)) m_client.Stop();

@@ -15,7 +15,8 @@
  *
  * A process has one player. All calls belong to one thread. Between VRNClient_Init and VRNClient_Shutdown any
  * call is safe in any order; what needs a game does nothing while there is none. Texts are UTF-8 and are
- * copied. A callback may call everything but VRNClient_RunOneFrame and VRNClient_Shutdown.
+ * copied. A callback may call everything but VRNClient_RunOneFrame and VRNClient_Shutdown; that for the log,
+ * nothing.
  */
 
 #include <stdbool.h>
@@ -89,7 +90,7 @@ VRNCLIENT_API void VRNClient_SetOverlayMovieCallbacks(VRNClient_PlayOverlayMovie
                                                       VRNClient_StopOverlayMovieCallback stop,
                                                       void* userData);
 
-/* Hears every line of the log, maybe on another thread. */
+/* Hears every line of the log, maybe on another thread or in the middle of a picture. */
 typedef void (*VRNClient_LogCallback)(int category, const char* text, void* userData);
 VRNCLIENT_API void VRNClient_SetLogCallback(VRNClient_LogCallback callback, void* userData);
 

@@ -18,9 +18,13 @@ CacheDownload::CacheDownload(const String& path, const String& source, bool isPa
       m_isPack(isPack) {}
 
 HTTPConsumer::Answer CacheDownload::Begin(const HTTPResponse& response, uint32_t offset) {
-    // The server only knows that the file was whole when it came.
-    const bool isDamaged = response.status == 304 && m_isPack && !IsCopyWhole();
-    return isDamaged ? kFail : HTTPFile::Begin(response, offset);
+    if (response.status == 304) {
+        // What came of a newer file, which the server has no more, goes.
+        m_headerSize = 0;
+        // The server only knows that the old one was whole when it came.
+        if (m_isPack && !IsCopyWhole()) return kFail;
+    }
+    return HTTPFile::Begin(response, offset);
 }
 
 bool CacheDownload::End(bool isComplete) {

@@ -275,6 +275,25 @@ TEST_P(CacheManagerTest, GivesGamesTheirPacks) {
         PakFile::IsValid(m_cache->GetCacheFileLocalPath(address), m_cache->GetCacheFileHeaderSize(address)));
 }
 
+TEST_P(CacheManagerTest, KeepsAPackThatIsTheNewestAgain) {
+    const std::string pack = MakePack("a.txt"), status = "cache.getFileStatus ( 'a.qmk' )";
+    Put("/a.qmk", pack);
+    Load("a.qmk", "/a.qmk");
+    Start("");
+    Put("/a.qmk", MakePack("b.txt"));
+    m_sendsHalf = true;
+    Call("cache.addFile ( 'a.qmk', '" + GetURL("/a.qmk") + "' )");
+    while (Call(status) == "0") m_network.RunOneFrame();
+    Call("cache.pauseFileReceiving ( 'a.qmk' )");
+    m_sendsHalf = false;
+    Put("/a.qmk", pack);
+    Load("b.txt", "/missing");
+    TakeRequests();
+    Call("cache.resumeFileReceiving ( 'a.qmk' )");
+    EXPECT_TRUE(Waits(status, "1"));
+    EXPECT_EQ(TakeRequests(), "GET /a.qmk\n");
+}
+
 TEST_P(CacheManagerTest, ReadsFilesWhileTheyArrive) {
     std::string content(600000, 'a');
     for (size_t i = 0; i < content.size(); ++i) content[i] = char(i / 1000);

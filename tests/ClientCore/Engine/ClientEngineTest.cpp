@@ -400,6 +400,8 @@ TEST_F(OnlineClientTest, TellsWhyAPackDoesNotCome) {
         {m_server.GetURL("/login.qmk"), "something else, such as a page"},
         {"http://127.0.0.1:1/a.qmk", "doesn't answer"},
         {"http://games.invalid/a.qmk", "no such server"},
+        // libcurl would go there, and all such addresses would be of one site.
+        {m_server.GetURL("/First.qmk").insert(7, "/"), "There is no pack"},
     };
     for (const auto& bad : kCases) {
         m_client->LoadPack(bad.uri.c_str(), "", "");

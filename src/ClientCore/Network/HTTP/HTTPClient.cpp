@@ -1,6 +1,7 @@
 #include "ClientCore/Network/HTTP/HTTPClient.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "ClientCore/Network/CurlLibrary.h"
@@ -11,6 +12,17 @@
 namespace Corvane::ClientCore {
 
 using namespace EngineCore;
+
+namespace {
+
+/// Whether a host's name follows the scheme. libcurl also takes one behind a third '/', but the site of such
+/// an address would be nobody's.
+bool HasHost(const String& url, const char* scheme) {
+    const auto length = uint32_t(std::strlen(scheme));
+    return url.FindFirst(scheme, 0, length, false) == 0 && url[length] != '/';
+}
+
+}  // namespace
 
 HTTPClient::HTTPClient(NetworkWorker& worker, uint32_t idleSeconds)
     : m_worker(worker), m_idleSeconds(idleSeconds) {}
@@ -40,12 +52,11 @@ void HTTPClient::Send(const RequestPtr& request) {
 }
 
 bool HTTPClient::IsWebAddress(const String& url) {
-    return url.FindFirst("http://", 0, 7, false) == 0 || url.FindFirst("https://", 0, 8, false) == 0 ||
-           IsFTPAddress(url);
+    return HasHost(url, "http://") || HasHost(url, "https://") || IsFTPAddress(url);
 }
 
 bool HTTPClient::IsFTPAddress(const String& url) {
-    return url.FindFirst("ftp://", 0, 6, false) == 0;
+    return HasHost(url, "ftp://");
 }
 
 bool HTTPClient::HasScheme(const String& url) {

@@ -83,6 +83,8 @@ private:
     char m_error[CURL_ERROR_SIZE] = {};
     std::shared_ptr<HTTPHostTransfer> m_host;
     long m_redirectCount = 0;
+    /// Nothing needs to be posted any more.
+    bool m_hasPosted = false;
 
     bool m_unpacks = true;
     /// What the connections that broke have brought so far.

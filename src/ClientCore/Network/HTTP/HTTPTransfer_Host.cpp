@@ -20,7 +20,8 @@ std::shared_ptr<HTTPHostTransfer> HTTPTransfer::BeginByHost(HTTPCookies& cookies
         });
     }
     m_fields.push_back("Connection: close");
-    if (request.m_type != HTTPRequest::kGet)
+    const HTTPRequest::Type type = m_hasPosted ? HTTPRequest::kGet : request.m_type;
+    if (type != HTTPRequest::kGet)
         m_fields.push_back(String().Format("Content-Length: %zu", m_postData.size()));
     if (request.m_usesCookies) {
         cookies.Add(m_site, request.m_cookie.GetText());
@@ -33,8 +34,8 @@ std::shared_ptr<HTTPHostTransfer> HTTPTransfer::BeginByHost(HTTPCookies& cookies
 
     m_request->m_sendSize = uint32_t(m_postData.size());
     m_host = std::make_shared<HTTPHostTransfer>(
-        request.m_hostTransport,
-        HTTPHostTransfer::Question{m_request, request.m_type, m_url, fields, m_postData}, idleSeconds);
+        request.m_hostTransport, HTTPHostTransfer::Question{m_request, type, m_url, fields, m_postData},
+        idleSeconds);
     return m_host;
 }
 
@@ -78,15 +79,17 @@ curl_off_t HTTPTransfer::GetSizeFromHost() const {
 
 bool HTTPTransfer::IsSentOn() {
     if (!m_host || m_redirectCount == kMaxRedirects) return false;
-    const HTTPResponse& response = m_request->m_response;
-    const bool isRedirect = response.status == 301 || response.status == 302 || response.status == 307;
-    String address = response.GetField("Location");
-    if (!isRedirect || address.IsEmpty()) return false;
+    const uint32_t status = m_request->m_response.status;
+    String address = m_request->m_response.GetField("Location");
+    if (status < 300 || status == 304 || status >= 400 || address.IsEmpty()) return false;
     if (address.BeginsBy("//")) address = m_url.Left(uint32_t(m_url.FindFirst("//"))) + address;
+    if (address.BeginsBy("?")) address = m_url.Left(uint32_t(m_url.FindFirstOf("?#"))) + address;
     const String url = HTTPClient::CompleteAddress(address, HTTPClient::GetFolder(m_url));
     // As with libcurl, never to the user's files.
     if (!HTTPClient::IsWebAddress(url) || HTTPClient::IsFTPAddress(url)) return false;
     SetAddress(url);
+    // "See other": what was posted has arrived, and the answer lies there.
+    m_hasPosted |= status == 303;
     ++m_redirectCount;
     return true;
 }

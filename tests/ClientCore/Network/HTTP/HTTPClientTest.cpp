@@ -653,28 +653,30 @@ TEST_F(HTTPHostTransportTest, TakesThePlaceOfLibcurl) {
 TEST_F(HTTPHostTransportTest, GoesWhereItIsSentOn) {
     constexpr struct {
         const char* location;
-        const char* address;
+        const char* question;
         bool isKnownThere;
+        const char* status = "302 Found";
     } kCases[] = {
-        {"/in?from=http://b.test/", "http://a.test/in?from=http://b.test/", true},
-        {"page 2", "http://a.test/folder/page%202", true},
-        {"https://a.test/in", "https://a.test/in", true},
-        {"//b.test/in", "http://b.test/in", false},
+        {"/in?from=http://b.test/", "POST http://a.test/in?from=http://b.test/", true},
+        {"page 2", "POST http://a.test/folder/page%202", true},
+        {"?page=2", "POST http://a.test/folder/page?page=2", true},
+        {"https://a.test/in", "POST https://a.test/in", true, "308 Permanent Redirect"},
+        {"/in", "GET http://a.test/in", true, "303 See Other"},
+        {"//b.test/in", "POST http://b.test/in", false},
         {"file:///etc/hostname", nullptr, false},
         {"ftp://a.test/in", nullptr, false},
     };
+    const std::string first = "POST http://a.test/folder/page?page=1\n";
     for (const auto& test : kCases) {
-        const std::string redirect =
-            std::string("HTTP/1.1 302 Found\r\nSet-Cookie: id=7\r\nLocation: ") + test.location + "\r\n\r\n";
+        const std::string redirect = std::string("HTTP/1.1 ") + test.status +
+                                     "\r\nSet-Cookie: id=7\r\nLocation: " + test.location + "\r\n\r\n";
         m_answer = [&](const std::string& question) -> Answer {
-            const bool isFirst = question.starts_with("POST http://a.test/folder/page\n");
-            return {isFirst ? redirect : "HTTP/1.1 200 OK\r\n\r\n", ""};
+            return {question.starts_with(first) ? redirect : "HTTP/1.1 200 OK\r\n\r\n", ""};
         };
-        Run(HTTPRequest::CreateDataPostRequest("http://a.test/folder/page",
+        Run(HTTPRequest::CreateDataPostRequest("http://a.test/folder/page?page=1",
                                                ToBuffer("authorization: me\n\ndata")));
-        EXPECT_TRUE(Asks(test.address ? std::string("POST ") + test.address + "\n" : "/folder/page\n"))
-            << m_questions.back();
-        if (!test.address) continue;
+        EXPECT_TRUE(Asks(test.question ? std::string(test.question) + "\n" : first)) << m_questions.back();
+        if (!test.question) continue;
         EXPECT_EQ(Asks("authorization: me\n"), test.isKnownThere) << test.location;
         EXPECT_EQ(Asks("Cookie: id=7\n"), test.isKnownThere) << test.location;
     }
