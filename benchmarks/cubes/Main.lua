@@ -1,0 +1,1 @@
+-- Nothing happens but in the cubes: see Cube.lua.
