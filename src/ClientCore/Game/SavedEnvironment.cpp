@@ -119,9 +119,10 @@ bool Open(File& file, const String& path) {
     return false;
 }
 
-/// A damaged file may be a later version's, or still be of use to somebody. Gives the new name of one.
-String MoveUnreadableFile(const String& path) {
-    if (!FileUtils::FileExists(path) || SavedEnvironment().Load(path)) return {};
+/// A damaged file may be a later version's, or still be of use to somebody. Gives the new name, if there is
+/// one.
+String MoveAway(const String& path) {
+    if (!FileUtils::FileExists(path)) return {};
     // It may only be that too many files are open.
     const bool isDamaged = Buffer().LoadFromFile(path.GetText()) || access(path.GetText(), R_OK) != 0;
     String kept = path + ".old";
@@ -183,13 +184,14 @@ bool SavedEnvironment::Save(const String& path) const {
     Buffer content;
     content.Swap(file.GetStream());
 
-    const String kept = MoveUnreadableFile(path);
     // The disk is slow, and a server seldom has news.
     File old;
-    if (Open(old, path) && old.GetStream().GetSize() == content.GetSize() &&
+    const bool isOpen = Open(old, path);
+    if (isOpen && old.GetStream().GetSize() == content.GetSize() &&
         std::memcmp(old.GetStream().GetData(), content.GetData(), content.GetSize()) == 0)
         return true;
 
+    const String kept = isOpen && SavedEnvironment().Load(old) ? String() : MoveAway(path);
     file << kMagic << kVersion << content.GetSize();
     file.WriteCompressedBuffer(content.GetData(), content.GetSize());
     const bool isSaved = file.Close();
@@ -204,7 +206,10 @@ bool SavedEnvironment::Save(const String& path) const {
 
 bool SavedEnvironment::Load(const String& path) {
     File file;
-    if (!Open(file, path)) return false;
+    return Open(file, path) && Load(file);
+}
+
+bool SavedEnvironment::Load(File& file) {
     SavedEnvironment loaded;
     file >> loaded.title >> loaded.description;
     Read(file, loaded.variables);
@@ -216,7 +221,7 @@ bool SavedEnvironment::Load(const String& path) {
             former.SetStatus(status);
         }
     } else {
-        loaded.unsent = LoadOldMark(path, loaded.variables);
+        loaded.unsent = LoadOldMark(file.GetPath(), loaded.variables);
     }
     if (file.HasOverrun()) return false;
     *this = std::move(loaded);

@@ -50,8 +50,8 @@ struct SavedEnvironment {
     EngineCore::String description;
     Variables variables;
     /// Those that no server has confirmed as they are here, or as gone. Each has the value that the server
-    /// had before, or none. Its status is `kSaving` once what is here has gone out. Where the server had none,
-    /// it then is the first value that has gone out, and `kNone`.
+    /// had before, or none. Its status is `kSaving` once what is here has gone out. Where the server had
+    /// none, it then is the first value that has gone out, and `kNone`.
     Variables unsent;
 
     /// A crash or a full disk leaves the old file as it was. One that can't be read makes room and is kept.
@@ -71,6 +71,10 @@ struct SavedEnvironment {
     /// For another one, which has heard nothing of it yet.
     void ForgetServer();
     VariableNames GetUnsentNames() const;
+
+private:
+    /// The content of one that is open.
+    bool Load(EngineCore::File& file);
 };
 
 /// Whether a server can't tell them apart. None is like an empty one.

@@ -7,7 +7,6 @@
 namespace Corvane::EngineCore {
 
 INPDevice::INPDevice() {
-    s_instance = this;
     m_mouseEvents.Create(kQueueCapacity);
     m_keyboardEvents.Create(kQueueCapacity + kTextCapacity);
     // SDL forgets its watches when the last user of its events is gone.
@@ -23,7 +22,6 @@ INPDevice::~INPDevice() {
     for (const Joypad& joypad : m_joypads) SDL_GameControllerClose(joypad.gamepad);
     SDL_QuitSubSystem(SDL_INIT_GAMECONTROLLER);
     SDL_QuitSubSystem(SDL_INIT_EVENTS);
-    s_instance = nullptr;
 }
 
 void INPDevice::SetWindow(void* window, uint16_t left, uint16_t top, uint16_t width, uint16_t height) {

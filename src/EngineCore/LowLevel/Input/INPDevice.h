@@ -19,7 +19,7 @@ namespace Corvane::EngineCore {
 ///
 /// Positions go from -1 to 1 with y upwards, on the screen as the user sees it. A mouse counts as the first
 /// finger, whichever of its buttons is down.
-class INPDevice : public KernelDevice, public Allocated<Memory::kGeneral> {
+class INPDevice : public KernelDeviceOf<INPDevice>, public Allocated<Memory::kGeneral> {
 public:
     /// Letters and digits follow their first ones. Most keys between the named ones are signs.
     enum Key : uint8_t {
@@ -95,14 +95,7 @@ public:
     static constexpr uint32_t kJoypadCount = 4;
 
     INPDevice();
-    INPDevice(const INPDevice&) = delete;
-    INPDevice& operator=(const INPDevice&) = delete;
     ~INPDevice() override;
-
-    /// For `Kernel::SetDeviceCreator`.
-    static KernelDevice* Create() { return new INPDevice; }
-    /// Null when there is none.
-    static INPDevice* GetInstance() { return s_instance; }
 
     /// Takes an `SDL_Window`; without one, there is no input. Positions are told within the rectangle, which
     /// is in pixels.
@@ -216,8 +209,6 @@ private:
     /// The place of a gamepad, which SDL knows by that number, or null. -1 finds a free one.
     Joypad* FindJoypad(int32_t id);
     void NoteJoypadButton(int32_t id, JoypadButton button, bool isDown);
-
-    static inline INPDevice* s_instance = nullptr;
 
     uint32_t m_windowID = 0;
     /// In pixels.

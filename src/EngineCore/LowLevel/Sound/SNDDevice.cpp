@@ -28,7 +28,6 @@ void QuitSystem() {
 
 SNDDevice::~SNDDevice() {
     Shutdown();
-    s_instance = nullptr;
 }
 
 bool SNDDevice::Init() {

@@ -15,24 +15,17 @@ class SNDMusic;
 class SNDSound;
 
 /// The sound output, and the microphone. Without a sound card nothing plays, and the game goes on.
-class SNDDevice : public KernelDevice, public Allocated<Memory::kSounds> {
+class SNDDevice : public KernelDeviceOf<SNDDevice>, public Allocated<Memory::kSounds> {
 public:
     /// How many sounds are heard at once, beside the music.
     static constexpr uint32_t kMaxSounds = 31;
 
     using Channel = std::shared_ptr<SNDChannel>;
 
-    SNDDevice() { s_instance = this; }
-    SNDDevice(const SNDDevice&) = delete;
-    SNDDevice& operator=(const SNDDevice&) = delete;
     ~SNDDevice() override;
 
-    /// For `Kernel::SetDeviceCreator`.
-    static KernelDevice* Create() { return new SNDDevice; }
-    /// Null when there is none.
-    static SNDDevice* GetInstance() { return s_instance; }
     /// Whether sounds can play.
-    static bool IsAvailable() { return s_instance && s_instance->m_isOpen; }
+    static bool IsAvailable() { return GetInstance() && GetInstance()->m_isOpen; }
 
     bool Init() override;
     void Shutdown() override;
@@ -103,8 +96,6 @@ private:
     Channel Play(std::unique_ptr<SNDSource> source, const Resource* resource, float volume, bool loop,
                  const SNDChannel::Placement& placement);
     void UpdateGain(SNDChannel& channel) const;
-
-    static inline SNDDevice* s_instance = nullptr;
 
     /// Nothing is left for another game.
     void ResetCapture();

@@ -12,7 +12,7 @@ namespace Corvane::EngineCore {
 
 /// Shows players what their camera sees: as a texture, which any number of users share, and in a pixel map.
 /// It captures from when the first of them begins until the last one stops.
-class VIDDevice final : public KernelDevice, public Allocated<Memory::kGeneral> {
+class VIDDevice final : public KernelDeviceOf<VIDDevice>, public Allocated<Memory::kGeneral> {
 public:
     /// What a capture begins with.
     struct Wishes {
@@ -21,16 +21,6 @@ public:
         uint16_t height = 240;
         uint8_t device = 0;
     };
-
-    VIDDevice() { s_instance = this; }
-    VIDDevice(const VIDDevice&) = delete;
-    VIDDevice& operator=(const VIDDevice&) = delete;
-    ~VIDDevice() override { s_instance = nullptr; }
-
-    /// For `Kernel::SetDeviceCreator`.
-    static KernelDevice* Create() { return new VIDDevice; }
-    /// Null when there is none.
-    static VIDDevice* GetInstance() { return s_instance; }
 
     bool Init() override;
     void Shutdown() override { CaptureStop(); }
@@ -76,8 +66,6 @@ public:
 private:
     /// Into `m_image`.
     bool ReadImage(uint16_t& width, uint16_t& height);
-
-    static inline VIDDevice* s_instance = nullptr;
 
     std::vector<std::string> m_caps;
     VIDDeviceThread m_thread;

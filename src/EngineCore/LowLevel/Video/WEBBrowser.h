@@ -7,18 +7,8 @@ namespace Corvane::EngineCore {
 
 /// Shows web pages in the interface, each in an instance with a number of its own. This one has nothing to
 /// draw them with, so it says no to everything; a program that embeds the player may have one that can.
-class WEBBrowser : public KernelDevice, public Allocated<Memory::kGeneral> {
+class WEBBrowser : public KernelDeviceOf<WEBBrowser>, public Allocated<Memory::kGeneral> {
 public:
-    WEBBrowser() { s_instance = this; }
-    WEBBrowser(const WEBBrowser&) = delete;
-    WEBBrowser& operator=(const WEBBrowser&) = delete;
-    ~WEBBrowser() override { s_instance = nullptr; }
-
-    /// For `Kernel::SetDeviceCreator`.
-    static KernelDevice* Create() { return new WEBBrowser; }
-    /// Null when there is none.
-    static WEBBrowser* GetInstance() { return s_instance; }
-
     bool Init() override { return false; }
 
     /// The size is that of the page, in pixels.
@@ -33,9 +23,6 @@ public:
     virtual bool Refresh(uint16_t) { return false; }
     /// With the page as it is now; null when there is nothing to see.
     virtual GFXTexture* GetTexture(uint16_t) { return nullptr; }
-
-private:
-    static inline WEBBrowser* s_instance = nullptr;
 };
 
 }  // namespace Corvane::EngineCore
