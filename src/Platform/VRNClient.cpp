@@ -280,7 +280,7 @@ VRNClient_Value VRNClient_GetEnvironmentVariable(const char* name) {
 
 bool VRNClient_SaveEnvironment(const char* name) {
     GamePlayer* user = GetCurrentPlayer();
-    return user && s_client->GetGameManager().SaveEnvironment(user, name);
+    return user && s_client->GetGameManager().GetEnvironments().Save(user, name);
 }
 
 bool VRNClient_LoadEnvironment(const char* name) {

@@ -38,7 +38,7 @@ bool ClientEngine::Init(const String& dataPath) {
         Log::WarningF(Log::kLoadSave, "Could not write file '%s'", logPath.GetText());
     m_options.Load(workPath + "VRNClient.cfg");
 
-    m_gameManager.SetSavesRoot(workPath + "Saves/");
+    m_gameManager.GetEnvironments().SetRoot(workPath + "Saves/");
     m_network = std::make_unique<NetworkManager>(m_gameManager);
     m_network->SetClientType(m_clientType);
     m_cache = std::make_unique<CacheManager>(*m_network);

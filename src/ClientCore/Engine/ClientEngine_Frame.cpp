@@ -11,7 +11,7 @@ bool ClientEngine::RunOneFrame() {
     }
     if (m_stopRequested) {
         if (m_game) m_game->Stop();
-        m_gameManager.WriteEnvironments();
+        m_gameManager.GetEnvironments().WriteAll();
         return false;
     }
 
@@ -22,7 +22,7 @@ bool ClientEngine::RunOneFrame() {
 
     m_gameManager.RunOneFrame();
     m_kernel->RunOneFrame();
-    m_gameManager.WriteEnvironments();
+    m_gameManager.GetEnvironments().WriteAll();
     CheckRendering();
     return m_game->IsRunning() && !m_game->IsPaused();
 }

@@ -153,13 +153,13 @@ void ClientEngine::RequestEnvironment(const String& path, const String& site) {
     const String& uri = m_applicationConfigURI;
     if (uri.IsEmpty()) return;
     if (HTTPClient::IsWebAddress(uri)) return m_network->RequestEnvironment(uri, site);
-    if (site.IsEmpty() && m_gameManager.GetEnvironmentXML().CreateFromFile(path)) return;
+    if (site.IsEmpty() && m_gameManager.GetEnvironments().GetXML().CreateFromFile(path)) return;
     Log::WarningF(Log::kGeneral, "The configuration '%s' can't be read", uri.GetText());
 }
 
 void ClientEngine::PassStartUpOptions() {
     if (m_startUpPackURI.IsEmpty() && m_startUpConfigURI.IsEmpty()) return;
-    XMLDoc& document = m_gameManager.GetEnvironmentXML().GetDocument();
+    XMLDoc& document = m_gameManager.GetEnvironments().GetXML().GetDocument();
     XMLNode* environment = document.AppendChild("VRNStartUp")->AppendChild("VE");
     environment->AppendAttr("i", String().Format("%u", m_game->GetCurrentPlayerID()).GetText());
     AddVariable(environment, "VRNStartUpOptions.PackURI", m_startUpPackURI);

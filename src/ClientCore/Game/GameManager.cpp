@@ -35,16 +35,14 @@ void PushArgument(MessageManager& messages, const AIVariable& argument) {
 }  // namespace
 
 void GameManager::SetGame(Game* game) {
+    m_environments.SetGame(nullptr);
     if (m_game) {
-        WriteEnvironments();
         m_game->GetMessageManager()->SetFlushCallback(nullptr);
         m_game->GetHostCallbacks() = {};
         m_users.RemoveAll(true);
     }
     m_game = game;
     m_gameKey = 0;
-    // What has come was for the former one.
-    m_environmentXML.Empty();
     if (!game) return;
 
     m_gameKey = game->GetContent().sessionKey;
@@ -53,22 +51,7 @@ void GameManager::SetGame(Game* game) {
     game->SetDefaultPlayerID(m_localUserID);
     game->GetMessageManager()->SetFlushCallback(
         [this](const uint8_t* record, uint32_t size) { return FilterMessage(record, size); });
-    Game::HostCallbacks& callbacks = game->GetHostCallbacks();
-    callbacks.saveEnvironment = [this](GamePlayer* user, const String& environment) {
-        return SaveEnvironment(user, environment);
-    };
-    callbacks.loadEnvironment = [this](GamePlayer* user, const String& environment) {
-        return LoadEnvironment(user, environment);
-    };
-    callbacks.saveEnvironmentVariable = [this](GamePlayer* user, const String& environment,
-                                               const String& variable) {
-        return SaveEnvironment(user, environment, variable.GetText());
-    };
-    callbacks.loadEnvironmentVariable = [this](GamePlayer* user, const String& environment,
-                                               const String& variable) {
-        return LoadEnvironment(user, environment, variable.GetText());
-    };
-    ReadLastAccount();
+    m_environments.SetGame(game);
 }
 
 void GameManager::RunOneFrame() {
@@ -78,13 +61,7 @@ void GameManager::RunOneFrame() {
     for (const std::function<void()>& request : std::exchange(m_requests, {})) request();
     SendOwnVoice();
     PlaceVoices();
-
-    if (m_environmentXML.IsEmpty()) return;
-    const XMLDoc& document = m_environmentXML.GetDocument();
-    for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement()) {
-        if (const XMLNode* environment = root->FirstChildElement("VE")) TakeEnvironment(*environment);
-    }
-    m_environmentXML.Empty();
+    m_environments.RunOneFrame();
 }
 
 void GameManager::SendEvent(const String& aiModel, const String& event, const Arguments& arguments) {

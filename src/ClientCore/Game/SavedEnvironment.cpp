@@ -4,11 +4,11 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
-#include <sstream>
 #include <thread>
 #include <vector>
 
@@ -41,56 +41,67 @@ std::vector<String> Find(const SavedEnvironment::Variables& variables, const Var
     return found;
 }
 
-void Set(SavedEnvironment::Variables& variables, const String& name, const AIVariable& value) {
-    variables.AddEmpty(name);
+/// Null removes it.
+void Set(SavedEnvironment::Variables& variables, const String& name, const AIVariable* value) {
+    if (!value) variables.Remove(name);
+    if (value) variables.AddEmpty(name);
     AIVariable* variable = variables.Get(name);
     if (!variable) return;
-    *variable = value;
+    *variable = *value;
     variable->SetStatus(kReady);
 }
 
-void Write(File& file, const SavedEnvironment::Variables& variables) {
-    file << variables.GetCount();
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) {
-        file << variables.GetKeyAt(i);
-        variables.GetValueAt(i).Save(file);
-    }
+void Write(File& file, const String& name, const AIVariable& value) {
+    file << name;
+    value.Save(file);
 }
 
-void Read(File& file, SavedEnvironment::Variables& variables) {
+Array<std::pair<String, AIVariable>> Read(File& file) {
     Array<std::pair<String, AIVariable>> read;
     uint32_t count;
     for (file >> count; count > 0 && !file.HasOverrun(); --count) {
-        if (read.AddEmpty() == read.kNone) return;
+        if (read.AddEmpty() == read.kNone) break;
         file >> read.GetLast().first;
         read.GetLast().second.Load(file);
     }
-    variables.AddAll(read);
+    return read;
 }
 
-/// Earlier players wrote the names of what was unsent into a file beside the environment, each with a zero
-/// behind it, or nothing for all.
-String GetOldMark(const String& path) {
-    return path + ".unsent";
+bool IsNone(const AIVariable& value) {
+    return value.GetType() == AIVariable::kNil;
 }
 
-/// What the server had isn't known.
-SavedEnvironment::Variables LoadOldMark(const String& path, const SavedEnvironment::Variables& variables) {
-    SavedEnvironment::Variables unsent;
-    Buffer text;
-    if (!FileUtils::FileExists(GetOldMark(path)) || !FileUtils::LoadFileBuffer(GetOldMark(path), text))
-        return unsent;
-    VariableNames names;
-    std::istringstream stream(std::string(reinterpret_cast<const char*>(text.GetData()), text.GetSize()));
-    for (std::string name; std::getline(stream, name, '\0');) names.insert(name);
-    if (names.empty()) names = {"*"};
-    AIVariable unknown;
-    unknown.SetStringValue("?");
-    for (const String& name : Find(variables, names)) unsent.Add(name, unknown);
-    // Those that are gone.
-    for (const std::string& name : names)
-        if (name.find('*') == name.npos) unsent.Add(name.c_str(), unknown);
-    return unsent;
+/// None for a variable that isn't there.
+const AIVariable& GetValue(const SavedEnvironment::Variables& variables, const String& name) {
+    static const AIVariable none;
+    const AIVariable* variable = variables.Get(name);
+    return variable ? *variable : none;
+}
+
+/// Whether a server can't tell them apart.
+bool AreSame(const AIVariable& a, const AIVariable& b) {
+    if (a.GetType() != b.GetType()) return false;
+    // Most are, and their XML takes long.
+    if (a.GetType() <= AIVariable::kBoolean && a.GetNumberValue() == b.GetNumberValue() &&
+        a.GetStringValue() == b.GetStringValue() && a.GetBooleanValue() == b.GetBooleanValue())
+        return true;
+    String xml, otherXML;
+    MessageBuilder::AiVariableValueToXML(a, {}, xml);
+    MessageBuilder::AiVariableValueToXML(b, {}, otherXML);
+    return xml == otherXML;
+}
+
+/// Whether somebody who tells this value is behind.
+bool IsFormer(const SavedEnvironment::FormerValues& values, const String& name, const AIVariable& value) {
+    const Array<AIVariable>* former = values.Get(name);
+    return former && std::ranges::any_of(*former, [&](const AIVariable& one) { return AreSame(one, value); });
+}
+
+void AddFormerValue(Array<AIVariable>& former, const AIVariable& value) {
+    if (AreSame(former.GetLast(), value)) return;
+    former.Add(value);
+    // What a server never takes doesn't pile up.
+    if (former.GetCount() > 10) former.RemoveAt(1);
 }
 
 /// Puts the content in place of the compressed file.
@@ -107,27 +118,27 @@ bool Unpack(File& file) {
     return true;
 }
 
-/// Opens the content of a user's file; with a warning when it is damaged.
-bool Open(File& file, const String& path) {
-    if (!FileUtils::FileExists(path) || !file.OpenForLoad(path)) return false;
+/// Opens the content of a user's file.
+SavedEnvironment::FileState Open(File& file, const String& path) {
+    if (access(path.GetText(), R_OK) != 0 && errno != ENOENT)
+        return errno == EACCES ? SavedEnvironment::kDamaged : SavedEnvironment::kUnknown;
+    if (!FileUtils::FileExists(path)) return SavedEnvironment::kMissing;
     // The user's file counts, even where a pack has one of the same name.
-    file.GetStream().LoadFromFile(path.GetText());
-    if (Unpack(file)) return true;
+    if (!file.OpenForLoad(path) || !FileUtils::LoadFileBuffer(path, file.GetStream()))
+        return SavedEnvironment::kUnknown;
+    if (Unpack(file)) return SavedEnvironment::kThere;
     // What is cut off has been told.
     if (!file.HasOverrun())
         Log::WarningF(Log::kLoadSave, "File '%s' is no saved environment", path.GetText());
-    return false;
+    return SavedEnvironment::kDamaged;
 }
 
 /// A damaged file may be a later version's, or still be of use to somebody. Gives the new name, if there is
 /// one.
 String MoveAway(const String& path) {
-    if (!FileUtils::FileExists(path)) return {};
-    // It may only be that too many files are open.
-    const bool isDamaged = Buffer().LoadFromFile(path.GetText()) || access(path.GetText(), R_OK) != 0;
     String kept = path + ".old";
     for (int i = 2; FileUtils::FileExists(kept); ++i) kept.Format("%s.old%i", path.GetText(), i);
-    return isDamaged && std::rename(path.GetText(), kept.GetText()) == 0 ? kept : String();
+    return std::rename(path.GetText(), kept.GetText()) == 0 ? kept : String();
 }
 
 }  // namespace
@@ -136,26 +147,9 @@ void SetVariableStatus(GamePlayer& user, const VariableNames& names, VariableSta
                        std::optional<VariableStatus> former) {
     for (const String& name : Find(user.GetEnvironment(), names)) {
         AIVariable& variable = *user.GetEnvironment().Get(name);
-        const bool isEmpty = variable.GetType() == AIVariable::kNil;
         if (!former || former == variable.GetStatus())
-            variable.SetStatus(status == kReady && isEmpty ? kNone : status);
+            variable.SetStatus(status == kReady && IsNone(variable) ? kNone : status);
     }
-}
-
-bool AreSame(const AIVariable* a, const AIVariable* b) {
-    static const AIVariable none;
-    if (!a) a = &none;
-    if (!b) b = &none;
-    if (a->GetType() != b->GetType()) return false;
-    // Most are, and their XML takes long.
-    const bool isEqual = a->GetNumberValue() == b->GetNumberValue() &&
-                         a->GetStringValue() == b->GetStringValue() &&
-                         a->GetBooleanValue() == b->GetBooleanValue();
-    if (isEqual && a->GetType() <= AIVariable::kBoolean) return true;
-    String xml, otherXML;
-    MessageBuilder::AiVariableValueToXML(*a, {}, xml);
-    MessageBuilder::AiVariableValueToXML(*b, {}, otherXML);
-    return xml == otherXML;
 }
 
 SavedEnvironment::Lock::Lock(const String& path)
@@ -178,128 +172,122 @@ SavedEnvironment::Lock::~Lock() {
 bool SavedEnvironment::Save(const String& path) const {
     File file;
     file.OpenForSave(path);
-    file << title << description;
-    for (const Variables* list : {&variables, &unsent}) Write(file, *list);
-    for (const AIVariable& former : unsent.GetValues()) file << former.GetStatus();
+    file << title << description << variables.GetCount();
+    for (uint32_t i = 0; i < variables.GetCount(); ++i)
+        Write(file, variables.GetKeyAt(i), variables.GetValueAt(i));
+    uint32_t formerCount = 0;
+    for (const Array<AIVariable>& former : unsent.GetValues()) formerCount += former.GetCount();
+    file << formerCount;
+    for (uint32_t i = 0; i < unsent.GetCount(); ++i)
+        for (const AIVariable& former : unsent.GetValueAt(i)) Write(file, unsent.GetKeyAt(i), former);
     Buffer content;
     content.Swap(file.GetStream());
 
     // The disk is slow, and a server seldom has news.
     File old;
-    const bool isOpen = Open(old, path);
-    if (isOpen && old.GetStream().GetSize() == content.GetSize() &&
+    const FileState state = Open(old, path);
+    if (state == kUnknown) return false;
+    if (state == kThere && old.GetStream().GetSize() == content.GetSize() &&
         std::memcmp(old.GetStream().GetData(), content.GetData(), content.GetSize()) == 0)
         return true;
 
-    const String kept = isOpen && SavedEnvironment().Load(old) ? String() : MoveAway(path);
+    const String kept = state == kDamaged ? MoveAway(path) : String();
     file << kMagic << kVersion << content.GetSize();
     file.WriteCompressedBuffer(content.GetData(), content.GetSize());
     const bool isSaved = file.Close();
-    if (isSaved) FileUtils::DeleteFile(GetOldMark(path));
-    if (kept.IsEmpty()) return isSaved;
-    if (isSaved)
+    if (!isSaved && !kept.IsEmpty()) std::rename(kept.GetText(), path.GetText());
+    if (isSaved && !kept.IsEmpty())
         Log::WarningF(Log::kLoadSave, "What was in its place is kept as '%s'", kept.GetText());
-    else
-        std::rename(kept.GetText(), path.GetText());
     return isSaved;
 }
 
-bool SavedEnvironment::Load(const String& path) {
+SavedEnvironment::FileState SavedEnvironment::Load(const String& path) {
     File file;
-    return Open(file, path) && Load(file);
-}
-
-bool SavedEnvironment::Load(File& file) {
+    const FileState state = Open(file, path);
+    if (state != kThere) return state;
     SavedEnvironment loaded;
     file >> loaded.title >> loaded.description;
-    Read(file, loaded.variables);
+    loaded.variables.AddAll(Read(file));
     if (file.GetBytesLeft() > 0) {
-        Read(file, loaded.unsent);
-        for (AIVariable& former : loaded.unsent.GetValues()) {
-            uint16_t status;
-            file >> status;
-            former.SetStatus(status);
+        for (const auto& [name, former] : Read(file)) {
+            loaded.unsent.AddEmpty(name);
+            loaded.unsent.Get(name)->Add(former);
         }
-    } else {
-        loaded.unsent = LoadOldMark(file.GetPath(), loaded.variables);
     }
-    if (file.HasOverrun()) return false;
+    if (file.HasOverrun()) return kDamaged;
     *this = std::move(loaded);
-    return true;
+    return kThere;
 }
 
-void SavedEnvironment::GiveToUser(GamePlayer& user, const VariableNames& names) const {
+void SavedEnvironment::GiveToUser(GamePlayer& user, const VariableNames& names, FormerValues& missed) const {
     Array<std::pair<String, AIVariable>> given;
-    for (const String& name : Find(variables, names)) given.Add({name, *variables.Get(name)});
+    for (const String& name : Find(variables, names)) {
+        given.Add({name, *variables.Get(name)});
+        missed.Remove(name);
+    }
     user.SetEnvironmentVariables(given);
 }
 
-void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& names) {
-    for (const String& name : Find(user, names)) {
-        if (variables.AddEmpty(name)) unsent.AddEmpty(name);
+void SavedEnvironment::GiveMissed(Variables& user, FormerValues& missed) const {
+    for (uint32_t i = missed.GetCount(); i-- > 0;) {
+        const String name = missed.GetKeyAt(i);
+        const bool isNew = IsNone(missed.GetValueAt(i)[0]);
+        if (!isNew && !IsFormer(missed, name, GetValue(user, name))) continue;
+        missed.RemoveAt(i);
+        Set(user, name, variables.Get(name));
     }
-    for (const String& name : Find(variables, names)) {
-        const AIVariable* saved = variables.Get(name);
-        const AIVariable* value = user.Get(name);
-        if (!AreSame(saved, value)) {
-            // If it was unsent before, what the server had stands there already.
-            unsent.Add(name, *saved);
-            AIVariable* former = unsent.Get(name);
-            if (former && former->GetStatus() == kSaving) former->SetStatus(kReady);
+}
+
+void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& names, FormerValues& missed) {
+    std::vector<String> all = Find(user, names);
+    for (String& name : Find(variables, names))
+        if (!user.Contains(name)) all.push_back(std::move(name));
+    for (const String& name : all) {
+        const AIVariable &value = GetValue(user, name), &own = GetValue(variables, name);
+        if (IsFormer(missed, name, value)) continue;
+        missed.Remove(name);
+        if (!AreSame(value, own)) {
+            unsent.Add(name, {own});
+            Array<AIVariable>& former = *unsent.Get(name);
+            // Other devices begin with the same as this one.
+            if (former.GetCount() == 1 && IsNone(former[0])) AddFormerValue(former, own);
         }
-        if (value)
-            Set(variables, name, *value);
-        else
-            variables.Remove(name);
+        Set(variables, name, user.Get(name));
     }
 }
 
-void SavedEnvironment::ForgetServer() {
-    unsent.RemoveAll(true);
-    for (uint32_t i = 0; i < variables.GetCount(); ++i) unsent.AddEmpty(variables.GetKeyAt(i));
-}
-
-void SavedEnvironment::NoteSent() {
-    for (uint32_t i = 0; i < unsent.GetCount(); ++i) {
-        AIVariable& former = unsent.GetValueAt(i);
-        const AIVariable* value = variables.Get(unsent.GetKeyAt(i));
-        if (former.GetType() == AIVariable::kNil && value) {
-            // The server may have this from now on.
-            former = *value;
-            former.SetStatus(kNone);
-        } else if (former.GetStatus() != kNone) {
-            former.SetStatus(kSaving);
-        }
-    }
-}
-
-void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNames& names) {
+void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNames& names,
+                                      FormerValues& missed) {
     for (const String& name : Find(server, names)) {
-        const AIVariable& told = *server.Get(name);
-        if (AreSame(&told, variables.Get(name))) continue;
-        if (const AIVariable* former = unsent.Get(name)) {
-            // What is here hasn't arrived.
-            if (AreSame(&told, former)) continue;
-            // Another device has changed it: after this one, if what is here had gone out, or before this one
-            // had it at all.
-            const bool isNewer = former->GetStatus() != kReady || former->GetType() == AIVariable::kNil;
-            if (!isNewer) {
-                Set(unsent, name, told);
+        const AIVariable &told = GetValue(server, name), &own = GetValue(variables, name);
+        if (AreSame(told, own) || IsFormer(unsent, name, told)) continue;
+        if (Array<AIVariable>* former = unsent.Get(name)) {
+            const bool isNew = IsNone((*former)[0]), hasGoneOut = AreSame(former->GetLast(), own);
+            if (!isNew && !hasGoneOut) {
+                AddFormerValue(*former, told);
                 continue;
             }
         }
-        if (told.GetType() == AIVariable::kNil)
-            variables.Remove(name);
-        else
-            Set(variables, name, told);
+        missed.Add(name, {own});
+        Set(variables, name, IsNone(told) ? nullptr : &told);
     }
     // The server has what is the same there, or gone on both sides.
     for (uint32_t i = unsent.GetCount(); i-- > 0;) {
         const String& name = unsent.GetKeyAt(i);
-        const AIVariable* told = server.Get(name);
-        const AIVariable* own = variables.Get(name);
-        if (told ? AreSame(told, own) : !own) unsent.RemoveAt(i);
+        const bool isSame = AreSame(GetValue(server, name), GetValue(variables, name));
+        if (isSame && (server.Contains(name) || !variables.Contains(name))) unsent.RemoveAt(i);
     }
+}
+
+void SavedEnvironment::NoteSent() {
+    for (uint32_t i = 0; i < unsent.GetCount(); ++i)
+        AddFormerValue(unsent.GetValueAt(i), GetValue(variables, unsent.GetKeyAt(i)));
+}
+
+void SavedEnvironment::ForgetServer() {
+    for (uint32_t i = 0; i < variables.GetCount(); ++i) unsent.Add(variables.GetKeyAt(i), {AIVariable()});
+    for (Array<AIVariable>& former : unsent.GetValues())
+        if (!IsNone(former[0])) former = {AIVariable()};
 }
 
 VariableNames SavedEnvironment::GetUnsentNames() const {

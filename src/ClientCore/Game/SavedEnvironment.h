@@ -17,24 +17,36 @@ using VariableNames = std::set<std::string>;
 void SetVariableStatus(EngineCore::GamePlayer& user, const VariableNames& names, VariableStatus status,
                        std::optional<VariableStatus> former = {});
 
-/// A user's environment as this device knows it, and what of it a server lacks.
+/// A user's environment as this device keeps it, between the game that plays it and a server that may have
+/// it, too.
 ///
-/// Of each variable that has changed here it remembers what the server had before. Say that was 5 gold, and
-/// the phone saves 6. The next time the server tells
-/// - 6: the save has arrived.
-/// - 5: it hasn't, and goes out once more.
-/// - 9: the tablet has changed it, too. If the 6 had gone out, the tablet has gone on from there, and the
-///   phone takes the 9. Otherwise the later one wins: the phone sends its 6.
+/// One rule merges them: what has been replaced doesn't come back. A variable keeps its former values while
+/// another side may still have one of them: the server what is `unsent`, the game what it has `missed`.
+/// Whoever tells a former value is behind, and gets what is here; any other one is a change.
+///
+/// Say the server had 5 gold, the phone has sent 6, and has 7 by now. The next time the server tells
+/// - 7: it has arrived.
+/// - 5 or 6: the server is behind, and gets the 7.
+/// - 9: the tablet has changed it, too. If the 7 had gone out, the tablet may have gone on from there, and
+///   the phone takes the 9. Otherwise the later one wins: the phone sends its 7.
+/// A new device can't know what the server had: what a game begins with there gives way to it. So does what
+/// was played without a login.
+///
+/// Two things can still get lost: what one of two devices sends within the same few milliseconds, as servers
+/// take whole environments, and a value that is set back to an earlier one while nobody hears that it
+/// arrived.
 ///
 /// The file: "CVEN", u32 version, u32 size of the content, and the content as a compressed block, which has a
 /// check value of its own. The content: the title, the description, and two lists, `variables` and `unsent`.
-/// Each has a u32 count, then names and values. In the end comes the u16 status of each one that is unsent.
-/// Earlier players know the first list.
+/// Each has a u32 count, then names and values; in the second, a name comes with each of its values. Earlier
+/// players know the first list.
 struct SavedEnvironment {
     using Variables = EngineCore::GamePlayer::Environment;
+    /// Of each variable in the order in which they were replaced, and at least one. The first is none where
+    /// there was none, or nobody knows.
+    using FormerValues = EngineCore::StringHashTable<EngineCore::Array<EngineCore::AIVariable>>;
 
-    /// While it lives, other players on this device leave the folder's environments as they are. One at a
-    /// time.
+    /// While it lives, other players on this device leave the folder's environments alone. One at a time.
     class Lock {
     public:
         explicit Lock(const EngineCore::String& path);
@@ -49,35 +61,33 @@ struct SavedEnvironment {
     EngineCore::String title;
     EngineCore::String description;
     Variables variables;
-    /// Those that no server has confirmed as they are here, or as gone. Each has the value that the server
-    /// had before, or none. Its status is `kSaving` once what is here has gone out. Where the server had
-    /// none, it then is the first value that has gone out, and `kNone`.
-    Variables unsent;
+    /// Of those that no server has confirmed as they are here, or as gone: what the server had before, then
+    /// each value that has gone out.
+    FormerValues unsent;
 
-    /// A crash or a full disk leaves the old file as it was. One that can't be read makes room and is kept.
+    /// What is at a path. For a moment the disk may not tell that: when too many files are open, say.
+    enum class FileState { kThere, kMissing, kDamaged, kUnknown };
+    using enum FileState;
+
+    /// A crash or a full disk leaves the old file as it was. A damaged one makes room and is kept.
     bool Save(const EngineCore::String& path) const;
-    /// False, with a warning and without a change, when the file is damaged.
-    bool Load(const EngineCore::String& path);
+    /// Changes something only if it is there, and warns when it is damaged.
+    FileState Load(const EngineCore::String& path);
 
-    void GiveToUser(EngineCore::GamePlayer& user, const VariableNames& names) const;
-    /// The variables of these names become those of the user. What changes is unsent.
-    void TakeFromUser(const Variables& user, const VariableNames& names);
+    // Where the game hasn't heard yet what a server has changed here, it has `missed` that.
+
+    void GiveToUser(EngineCore::GamePlayer& user, const VariableNames& names, FormerValues& missed) const;
+    /// What the user has changed since is newer, and stays missed.
+    void GiveMissed(Variables& user, FormerValues& missed) const;
+    /// What the user has changed of the variables of these names counts.
+    void TakeFromUser(const Variables& user, const VariableNames& names, FormerValues& missed);
+    /// So does what is newer on the server. One without a value is gone; what the server doesn't know stays.
+    void TakeFromServer(const Variables& server, const VariableNames& names, FormerValues& missed);
     /// What is unsent goes out now.
     void NoteSent();
-    /// The variables of these names become the server's, in which one without a value is gone. What is unsent
-    /// stays, unless another device has gone on from it or had that variable first: a game on a new device
-    /// saves what it begins with.
-    void TakeFromServer(const Variables& server, const VariableNames& names);
     /// For another one, which has heard nothing of it yet.
     void ForgetServer();
     VariableNames GetUnsentNames() const;
-
-private:
-    /// The content of one that is open.
-    bool Load(EngineCore::File& file);
 };
-
-/// Whether a server can't tell them apart. None is like an empty one.
-bool AreSame(const EngineCore::AIVariable* a, const EngineCore::AIVariable* b);
 
 }  // namespace Corvane::ClientCore

@@ -4,6 +4,7 @@
 #include <thread>
 #include <utility>
 
+#include "ClientCore/Game/GameManager.h"
 #include "ClientCore/Messaging/MessageBuilder.h"
 #include "ClientCore/Network/NetworkManager.h"
 
@@ -11,21 +12,23 @@ namespace Corvane::ClientCore {
 
 using namespace EngineCore;
 
+EnvironmentServer::EnvironmentServer(NetworkManager& network)
+    : m_network(network), m_environments(network.GetGameManager().GetEnvironments()) {}
+
 void EnvironmentServer::SetSession(const String& url, const String& cookie) {
     m_cookies[url.GetText()] = cookie;
 }
 
 EnvironmentServer::Subject EnvironmentServer::GetSubject(const String& name) const {
-    const GameManager& manager = m_network.GetGameManager();
     const String& url = m_network.GetInfos().environmentURL;
     const auto cookie = m_cookies.find(url.GetText());
-    return {name, manager.GetEnvironmentPath(name), manager.GetAccountID(), url,
+    return {name, m_environments.GetPath(name), m_environments.GetAccountID(), url,
             cookie == m_cookies.end() ? String() : cookie->second};
 }
 
 bool EnvironmentServer::IsCurrent(const Subject& subject) const {
-    const GameManager& manager = m_network.GetGameManager();
-    return manager.GetGame() && manager.GetEnvironmentPath(subject.name).own == subject.path.own;
+    return m_network.GetGameManager().GetGame() &&
+           m_environments.GetPath(subject.name).own == subject.path.own;
 }
 
 bool EnvironmentServer::Save(const String& name) {
@@ -33,7 +36,7 @@ bool EnvironmentServer::Save(const String& name) {
     if (infos.environmentURL.IsEmpty() || !infos.environmentMethod) return false;
     const Subject subject = GetSubject(name);
     // Of two at a time the older one could arrive last.
-    const auto [save, isFirst] = m_saves.try_emplace(subject.path.own.GetText());
+    const auto [save, isFirst] = m_saves.try_emplace(subject.path);
     if (isFirst)
         Synchronize(subject);
     else
@@ -48,16 +51,19 @@ void EnvironmentServer::Synchronize(const Subject& subject, bool isSent, const A
         const uint32_t status = ended.GetResponse().status;
         const bool isNothingThere = status == 404 || status == 405 || status == 410;
         Answer answer = taken;
-        if (!Read(subject, ended, answer) && !isNothingThere && !taken) return End(subject);
+        if (!Read(subject, ended, answer) && !isNothingThere) return End(subject);
 
-        GameManager& manager = m_network.GetGameManager();
-        const bool hasAll = answer && manager.TakeFromServer(subject.path, *answer, {"*"}).unsent.IsEmpty();
-        if (hasAll || isSent) return End(subject);
-        SavedEnvironment saved = manager.ChangeEnvironment(subject.path, &SavedEnvironment::NoteSent);
+        std::optional<SavedEnvironment> saved;
+        if (answer) {
+            saved = m_environments.TakeFromServer(subject.path, *answer, {"*"});
+            if (!saved || saved->unsent.IsEmpty()) return End(subject);
+        }
+        if (!isSent) saved = m_environments.Change(subject.path, &SavedEnvironment::NoteSent);
+        if (isSent || !saved) return End(subject);
         // What is gone here is empty there.
         for (uint32_t i = 0; answer && i < answer->GetCount(); ++i)
-            saved.variables.AddEmpty(answer->GetKeyAt(i));
-        Post(subject, saved.variables);
+            saved->variables.AddEmpty(answer->GetKeyAt(i));
+        Post(subject, saved->variables);
     });
 }
 
@@ -75,10 +81,10 @@ void EnvironmentServer::Post(const Subject& subject, const SavedEnvironment::Var
 }
 
 void EnvironmentServer::End(const Subject& subject) {
-    const auto save = m_saves.find(subject.path.own.GetText());
+    const auto save = m_saves.find(subject.path);
     if (const auto next = std::exchange(save->second, std::nullopt)) return Synchronize(*next);
     m_saves.erase(save);
-    m_network.GetGameManager().EndTransfer(subject.path, kSaving);
+    m_environments.EndTransfer(subject.path, kSaving);
 }
 
 bool EnvironmentServer::Load(const String& name, const VariableNames& names) {
@@ -95,14 +101,13 @@ bool EnvironmentServer::Load(const String& name, const VariableNames& names) {
     m_loadedSubject = subject;
     m_load = Ask(subject, [=, this](HTTPRequest& ended) {
         m_load = nullptr;
-        GameManager& manager = m_network.GetGameManager();
         Answer answer;
         Read(subject, ended, answer);
-        SavedEnvironment saved;
-        if (answer) saved = manager.TakeFromServer(subject.path, *answer, m_loadedNames);
-        manager.EndTransfer(subject.path, kLoading);
+        std::optional<SavedEnvironment> saved;
+        if (answer) saved = m_environments.TakeFromServer(subject.path, *answer, m_loadedNames);
+        m_environments.EndTransfer(subject.path, kLoading);
         // What was played without a network.
-        if (!saved.unsent.IsEmpty() && IsCurrent(subject)) Save(subject.name);
+        if (saved && !saved->unsent.IsEmpty() && IsCurrent(subject)) Save(subject.name);
     });
     return true;
 }
@@ -130,8 +135,17 @@ bool EnvironmentServer::Read(const Subject& subject, HTTPRequest& ended, Answer&
     String text(reinterpret_cast<const char*>(body.GetData()), body.GetSize());
     // An error comes in so many words, or as JSON.
     if (!text.URLDecode().Contains("<")) return text.FindFirstOf(" {[") < 0;
+    // When a session has run out, it may be somebody else's.
+    const auto read = [&](const XMLNode& node) {
+        const String id = MessageBuilder::GetAttribute(node, {"i", "userId"});
+        String name = MessageBuilder::GetAttribute(node, {"n", "name"});
+        if (!id.IsEmpty() && id != String().Format("%u", subject.account)) return false;
+        if (!name.IsEmpty() && name.URLDecode() != String(subject.name).URLDecode()) return false;
+        environment = MessageBuilder::ReadVariables(node);
+        return true;
+    };
     // Another game has other servers, and somebody else may have logged in meanwhile.
-    return m_network.ProcessXML(body, &environment, IsCurrent(subject));
+    return m_network.ProcessXML(body, read, IsCurrent(subject));
 }
 
 void EnvironmentServer::Finish() {

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "ClientCore/Game/GameManager.h"
+#include "ClientCore/Game/GameEnvironments.h"
 #include "ClientCore/Network/HTTP/HTTPRequest.h"
 
 namespace Corvane::ClientCore {
@@ -22,14 +22,14 @@ class NetworkManager;
 /// - What has it now? Only that is confirmed, as servers say "OK" or an error in the same way.
 class EnvironmentServer {
 public:
-    explicit EnvironmentServer(NetworkManager& network) : m_network(network) {}
+    explicit EnvironmentServer(NetworkManager& network);
 
     /// What the server at an address is to know its visitor by.
     void SetSession(const EngineCore::String& url, const EngineCore::String& cookie);
     /// Forgets the sessions. What is on its way still arrives.
     void Reset() { m_cookies.clear(); }
 
-    // False without a server. The game manager hears how it goes.
+    // False without a server. The game hears how it goes.
 
     /// Sends what is unsent of an environment.
     bool Save(const EngineCore::String& name);
@@ -45,7 +45,7 @@ private:
     /// The environment that a request is about, whatever is played when it ends.
     struct Subject {
         EngineCore::String name;
-        GameManager::EnvironmentPath path;
+        GameEnvironments::Path path;
         uint32_t account = 0;
         EngineCore::String url;
         EngineCore::String cookie;
@@ -55,20 +55,21 @@ private:
     /// Whether its game is played, by the same account.
     bool IsCurrent(const Subject& subject) const;
     /// Asks for an environment, and sends it if the server lacks something. When it is sent already, the
-    /// server has what it tells or, if it can't be asked, what it has taken.
+    /// server has what it tells or, if it never tells anything, what it has taken.
     void Synchronize(const Subject& subject, bool isSent = false, const Answer& taken = {});
     void Post(const Subject& subject, const SavedEnvironment::Variables& variables);
     void End(const Subject& subject);
     RequestPtr Ask(const Subject& subject, HTTPRequest::Callback callback);
     void Send(const Subject& subject, const RequestPtr& request, HTTPRequest::Callback callback);
-    /// Takes an answer, and the environment if there is one in it. False when it is none.
+    /// Takes an answer, and the environment if there is one in it. False when it is none, or about another.
     bool Read(const Subject& subject, HTTPRequest& ended, Answer& environment);
 
     NetworkManager& m_network;
+    GameEnvironments& m_environments;
     /// By address.
     std::map<std::string, EngineCore::String> m_cookies;
     /// What is being saved, by file, with what is to follow there.
-    std::map<std::string, std::optional<Subject>> m_saves;
+    std::map<GameEnvironments::Path, std::optional<Subject>> m_saves;
     /// There is one load at a time.
     RequestPtr m_load;
     Subject m_loadedSubject;

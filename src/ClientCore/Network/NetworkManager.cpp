@@ -22,7 +22,7 @@ PeerService::Creator NetworkManager::s_peerCreator = QMBINConnectionManager::Cre
 NetworkManager::NetworkManager(GameManager& gameManager)
     : m_gameManager(gameManager), m_infos(*EngineServices::GetInstance()->GetNetworkInfos()) {
     m_peers.reset(s_peerCreator(*this));
-    m_gameManager.SetEnvironmentServer(&m_environmentServer);
+    m_gameManager.GetEnvironments().SetServer(&m_environmentServer);
 
     EngineServices::HostServices& services = EngineServices::GetInstance()->GetHostServices();
     services.networkAuthenticate = [this](const String& url, const String& login, const String& password) {
@@ -40,7 +40,7 @@ NetworkManager::~NetworkManager() {
     services.networkDisconnect = nullptr;
     services.networkSearchLANServer = nullptr;
     services.networkCreateHost = nullptr;
-    m_gameManager.SetEnvironmentServer(nullptr);
+    m_gameManager.GetEnvironments().SetServer(nullptr);
 }
 
 void NetworkManager::RunOneFrame() {
@@ -138,7 +138,7 @@ void NetworkManager::SearchLANServer(uint16_t port) {
 }
 
 void NetworkManager::Disconnect() {
-    m_gameManager.SetAccountID(0);
+    m_gameManager.GetEnvironments().SetAccountID(0);
     if (m_login) std::exchange(m_login, nullptr)->Cancel();
     m_peers->Reset();
     ForgetServers();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "ClientCore/Network/EnvironmentServer.h"
@@ -70,10 +71,11 @@ public:
     /// Takes what a server has answered: game servers, other services, users, and a player's environment.
     /// False when it is no such answer, or doesn't know the local user.
     ///
-    /// Whoever has asked for an environment gets its variables instead of the game. The rest doesn't count
-    /// when it is for somebody who plays no more.
+    /// Whoever has asked for an environment gets it instead of the game, and may refuse the answer. The rest
+    /// doesn't count when it is for somebody who plays no more.
     bool ProcessXML(const EngineCore::Buffer& answer,
-                    std::optional<SavedEnvironment::Variables>* environment = nullptr, bool isCurrent = true);
+                    const std::function<bool(const EngineCore::XMLNode& environment)>& reader = nullptr,
+                    bool isCurrent = true);
 
     /// "host:port", or a host alone, which has the default port.
     static void BuildHostName(const EngineCore::String& address, EngineCore::String& host, uint16_t& port);

@@ -66,7 +66,7 @@ bool KnowsLocalUser(const XMLNode& root) {
 
 }  // namespace
 
-bool NetworkManager::ProcessXML(const Buffer& answer, std::optional<SavedEnvironment::Variables>* variables,
+bool NetworkManager::ProcessXML(const Buffer& answer, const std::function<bool(const XMLNode&)>& reader,
                                 bool isCurrent) {
     XMLObject object;
     const XMLNode* root = Parse(answer, object);
@@ -74,12 +74,12 @@ bool NetworkManager::ProcessXML(const Buffer& answer, std::optional<SavedEnviron
     const XMLNode* network = GetChild(*root, "N", "Network");
     const XMLNode* users = GetChild(*root, "U", "Users");
     const XMLNode* environment = IsNamed(*root, {"VE"}) ? root : root->FirstChildElement("VE");
+    if (environment && reader && !reader(*environment)) return false;
     if (network && isCurrent) AddServers(*network);
     if (users && isCurrent) AddUsers(*users);
-    if (environment && variables)
-        *variables = MessageBuilder::ReadVariables(*environment);
-    else if (environment)
-        m_gameManager.GetEnvironmentXML().GetDocument().AppendChild("Answer")->AppendChild(*environment);
+    if (environment && !reader)
+        m_gameManager.GetEnvironments().GetXML().GetDocument().AppendChild("Answer")->AppendChild(
+            *environment);
     return KnowsLocalUser(*root);
 }
 
@@ -135,7 +135,7 @@ void NetworkManager::AddUsers(const XMLNode& users) {
             continue;
         }
         Log::MessageF(Log::kTransfer, "Local User : %i", int(id));
-        m_gameManager.SetAccountID(id);
+        m_gameManager.GetEnvironments().SetAccountID(id);
         m_gameManager.SetLocalUserID(id);
         m_peers->SetLocalUserID(id);
         const bool hasServer = !m_infos.servers.IsEmpty() || !m_infos.environmentURL.IsEmpty() ||

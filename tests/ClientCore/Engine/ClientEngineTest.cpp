@@ -356,7 +356,8 @@ TEST_F(OnlineClientTest, ASitesGamesSaveWhereThatSiteSays) {
     m_client->LoadPack(m_server.GetURL("/First.qmk", "localhost").c_str(), "", "");
     EXPECT_TRUE(RunUntil([&] { return GetGameName() == "First"; }));
     m_client->Pause(true);
-    m_client->GetGameManager().GetEnvironmentXML().CreateFromString("<a><VE i=\"0\" n=\"Other\"/></a>");
+    m_client->GetGameManager().GetEnvironments().GetXML().CreateFromString(
+        "<a><VE i=\"0\" n=\"Other\"/></a>");
     Launch(m_server.GetURL("/Second.qmk"), m_server.GetURL("/config.xml"));
     EXPECT_TRUE(RunUntil([&] { return m_client->GetState() == ClientEngine::kRunning; }));
     m_client->Pause(false);

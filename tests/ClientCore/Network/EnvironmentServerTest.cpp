@@ -7,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include "ClientCore/Game/GameManager.h"
 #include "ClientCore/Network/NetworkManager.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "tests/Support/AITest.h"
@@ -88,7 +89,7 @@ protected:
 
     void Start(int device) {
         m_gameManager.emplace();
-        m_gameManager->SetSavesRoot((m_folder / std::to_string(device) + "/").c_str());
+        m_gameManager->GetEnvironments().SetRoot((m_folder / std::to_string(device) + "/").c_str());
         m_gameManager->SetGame(m_game);
         m_network.emplace(*m_gameManager);
         if (!m_game->IsRunning()) m_game->Run();
@@ -106,7 +107,7 @@ protected:
     void RunFrame() {
         m_network->RunOneFrame();
         m_gameManager->RunOneFrame();
-        m_gameManager->WriteEnvironments();
+        m_gameManager->GetEnvironments().WriteAll();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     void RunUntil(const std::function<bool()>& isDone) {
@@ -200,12 +201,12 @@ TEST_P(EnvironmentServerTest, NothingIsLostInHardTimes) {
             if (Happens(random, 9)) Kernel::GetInstance()->NetworkDisconnect();
             if (Happens(random, 9)) Login();
         }
-        m_gameManager->WriteEnvironments();
-        const auto [own, former] = m_gameManager->GetEnvironmentPath("One");
+        m_gameManager->GetEnvironments().WriteAll();
+        const auto [own, former] = m_gameManager->GetEnvironments().GetPath("One");
         const String path = FileUtils::FileExists(own) ? own : former;
         Quit();
         SavedEnvironment file;
-        if (!file.Load(path)) continue;
+        if (file.Load(path) != SavedEnvironment::kThere) continue;
         for (const char* name : kNames) {
             const AIVariable* variable = file.variables.Get(name);
             check(device, name, variable ? int(variable->GetNumberValue()) : 0);

@@ -52,7 +52,7 @@ class NetworkManagerTest : public Testing::AITest {
 protected:
     NetworkManagerTest() {
         NetworkManager::SetPeerCreator(FakePeers::Create);
-        m_gameManager.SetSavesRoot((m_folder / "Saves/").c_str());
+        m_gameManager.GetEnvironments().SetRoot((m_folder / "Saves/").c_str());
         m_gameManager.SetGame(m_game);
         m_network.emplace(m_gameManager);
         m_game->Run();
@@ -69,7 +69,7 @@ protected:
     void RunFrame() {
         m_network->RunOneFrame();
         m_gameManager.RunOneFrame();
-        m_gameManager.WriteEnvironments();
+        m_gameManager.GetEnvironments().WriteAll();
     }
     bool RunUntil(const std::function<bool()>& isDone) {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
@@ -353,9 +353,9 @@ TEST_F(NetworkManagerTest, KeepsEnvironmentsOnTheirServer) {
     // Two that are on their way at a time; both variables learn how it ends.
     set("newer", 6);
     m_game->SaveCurrentPlayerEnvironmentVariable("text");
-    m_gameManager.WriteEnvironments();
+    m_gameManager.GetEnvironments().WriteAll();
     m_game->SaveCurrentPlayerEnvironmentVariable("score");
-    m_gameManager.WriteEnvironments();
+    m_gameManager.GetEnvironments().WriteAll();
     EXPECT_TRUE(hasStatus("score", 0));
     EXPECT_EQ(get("text")->GetStatus(), 0);
     EXPECT_NE(stored.find(">newer<"), std::string::npos);
@@ -536,6 +536,16 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
         EXPECT_TRUE(hasStatus(kNone)) << text;
         EXPECT_FALSE(login("13")) << text;
     }
+    // Nor does what the server has of somebody else or of another environment count.
+    for (const char* about : {"i=\"99\" n=\"One\"", "i=\"12\" n=\"Two\""}) {
+        {
+            const std::lock_guard lock(mutex);
+            page = std::string("<VE ") + about + "><V t=\"1\" n=\"score\">9</V></VE>";
+        }
+        EXPECT_TRUE(save(5));
+        EXPECT_TRUE(hasStatus(kNone)) << about;
+        EXPECT_EQ(getScore()->GetNumberValue(), 5);
+    }
     {
         const std::lock_guard lock(mutex);
         page = "";
@@ -586,7 +596,7 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
     m_game->SetInstalled(false);
     const auto isSent = [&] {
         SavedEnvironment environment;
-        return environment.Load((m_folder / "Saves/Test/_13/One.qms").c_str()) &&
+        return environment.Load((m_folder / "Saves/Test/_13/One.qms").c_str()) == SavedEnvironment::kThere &&
                environment.unsent.IsEmpty();
     };
     EXPECT_FALSE(isSent());

@@ -1,0 +1,252 @@
+#include "ClientCore/Game/GameEnvironments.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+#include "ClientCore/Cache/GameFiles.h"
+#include "ClientCore/Messaging/MessageBuilder.h"
+#include "ClientCore/Network/EnvironmentServer.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/Sha1.h"
+
+namespace Corvane::ClientCore {
+
+using namespace EngineCore;
+
+namespace {
+
+/// Beside the environments of a game: who had one of these last, as a u32.
+constexpr const char* kAccountFile = "account";
+
+/// No name leads to another folder, and each one to a file of its own. No encoded name has a '_'.
+String GetFileName(const String& name) {
+    // Of 255 bytes, the endings of our files and of unfinished ones need up to 34.
+    constexpr uint32_t kLongest = 220;
+    String encoded = name;
+    encoded.URLEncode();
+    if (encoded.IsEmpty()) return "_";
+    return encoded.GetLength() > kLongest ? "_" + Sha1::Compute(name) : encoded;
+}
+
+}  // namespace
+
+void GameEnvironments::SetRoot(const String& path) {
+    m_root = path;
+    // A younger one may be what another player writes right now.
+    const auto youngest = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
+    std::error_code error;
+    std::filesystem::recursive_directory_iterator file(path.GetText(), error);
+    for (; !error && file != std::filesystem::recursive_directory_iterator(); file.increment(error)) {
+        std::error_code fileError;
+        if (file->path().extension() == ".tmp" && file->last_write_time(fileError) < youngest && !fileError)
+            std::filesystem::remove(file->path(), fileError);
+    }
+}
+
+void GameEnvironments::SetGame(Game* game) {
+    WriteAll();
+    // The disk may have room by now.
+    for (const auto& [path, environment] : std::map(m_refused)) Change(path, [](SavedEnvironment&) {});
+    m_game = game;
+    m_missed.clear();
+    // What has come was for the former one.
+    m_xml.Empty();
+    if (!game) return;
+
+    Buffer account;
+    FileUtils::LoadFileBuffer(GetFolder() + kAccountFile, account);
+    m_lastAccountID = 0;
+    if (account.GetSize() == sizeof(m_lastAccountID))
+        std::memcpy(&m_lastAccountID, account.GetData(), sizeof(m_lastAccountID));
+
+    Game::HostCallbacks& callbacks = game->GetHostCallbacks();
+    callbacks.saveEnvironment = [this](GamePlayer* user, const String& name) { return Save(user, name); };
+    callbacks.loadEnvironment = [this](GamePlayer* user, const String& name) { return Load(user, name); };
+    callbacks.saveEnvironmentVariable = std::bind_front(&GameEnvironments::Save, this);
+    callbacks.loadEnvironmentVariable = std::bind_front(&GameEnvironments::Load, this);
+}
+
+void GameEnvironments::RunOneFrame() {
+    if (m_xml.IsEmpty()) return;
+    const XMLDoc& document = m_xml.GetDocument();
+    for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement()) {
+        const XMLNode* environment = root->FirstChildElement("VE");
+        if (environment && !TakeXML(*environment)) return;
+    }
+    m_xml.Empty();
+}
+
+void GameEnvironments::SetAccountID(uint32_t id) {
+    // What waits is the former one's.
+    WriteAll();
+    m_accountID = id;
+}
+
+uint32_t GameEnvironments::GetAccountID() const {
+    // A login may be for a session alone, in the middle of a game that goes on with what the device has.
+    const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
+    return m_accountID && hasServer ? m_accountID : m_lastAccountID;
+}
+
+void GameEnvironments::WriteLastAccount() {
+    const uint32_t id = GetAccountID();
+    if (id == m_lastAccountID) return;
+    m_lastAccountID = id;
+    Buffer file;
+    file.AddData(sizeof(id), &id);
+    FileUtils::CreateDirectory(GetFolder());
+    FileUtils::SaveFileBuffer(GetFolder() + kAccountFile, file);
+}
+
+String GameEnvironments::GetFolder() const {
+    return m_root + GetFileName(GameFiles::GetFolderName(*m_game)) + '/';
+}
+
+GameEnvironments::Path GameEnvironments::GetPath(const String& name) const {
+    const String folder = GetFolder(), file = GetFileName(name) + ".qms";
+    const uint32_t account = GetAccountID();
+    const String accountFolder = account ? folder + String().Format("_%u/", account) : folder;
+    return {accountFolder + file, folder + file};
+}
+
+GamePlayer* GameEnvironments::GetPlayer(const Path& path) const {
+    return m_game && path.own.BeginsBy(GetFolder()) ? m_game->GetCurrentPlayer() : nullptr;
+}
+
+SavedEnvironment::FileState GameEnvironments::Read(const Path& path, SavedEnvironment& environment) const {
+    const auto refused = m_refused.find(path);
+    if (refused != m_refused.end()) {
+        environment = refused->second;
+        return SavedEnvironment::kThere;
+    }
+    const SavedEnvironment::FileState own = environment.Load(path.own);
+    if (own != SavedEnvironment::kMissing) return own;
+    const SavedEnvironment::FileState former = environment.Load(path.former);
+    // An account's server counts more than what was played without a login.
+    environment.ForgetServer();
+    return former;
+}
+
+std::optional<SavedEnvironment> GameEnvironments::Change(
+    const Path& path, const std::function<void(SavedEnvironment&)>& change) {
+    FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
+    const SavedEnvironment::Lock lock(path.own);
+    SavedEnvironment environment;
+    if (Read(path, environment) == SavedEnvironment::kUnknown) return {};
+    change(environment);
+    if (environment.Save(path.own))
+        m_refused.erase(path);
+    else
+        m_refused[path] = environment;
+    return environment;
+}
+
+bool GameEnvironments::Save(GamePlayer* user, const String& name, const Pattern& pattern) {
+    const VariableNames names = {pattern ? pattern->GetText() : "*"};
+    const Path path = GetPath(name);
+    Unwritten& unwritten = m_unwritten[path];
+    unwritten.name = name;
+    unwritten.names.insert(names.begin(), names.end());
+    SavedEnvironment::FormerValues nothingMissed;
+    unwritten.content.TakeFromUser(user->GetEnvironment(), names, nothingMissed);
+    unwritten.content.title = user->GetEnvironmentTitle();
+    unwritten.content.description = user->GetEnvironmentDescription();
+    SetVariableStatus(*user, names, kSaving);
+    if (!pattern) WriteAll();
+    return pattern || !(m_unwritten.contains(path) || m_refused.contains(path));
+}
+
+void GameEnvironments::WriteAll() {
+    if (m_game) WriteLastAccount();
+    for (const auto& entry : std::exchange(m_unwritten, {})) {
+        const Path& path = entry.first;
+        const Unwritten& unwritten = entry.second;
+        // The other variables stay as they were saved.
+        const std::optional<SavedEnvironment> saved = Change(path, [&](SavedEnvironment& file) {
+            file.TakeFromUser(unwritten.content.variables, unwritten.names, m_missed[path]);
+            file.title = unwritten.content.title;
+            file.description = unwritten.content.description;
+        });
+        if (!saved) m_unwritten.insert(entry);
+        GamePlayer* user = GetPlayer(path);
+        if (!user) continue;
+        SetVariableStatus(*user, unwritten.names, saved && !m_refused.contains(path) ? kReady : kNone);
+        if (saved && !saved->unsent.IsEmpty() && m_server && m_server->Save(unwritten.name))
+            SetVariableStatus(*user, saved->GetUnsentNames(), kSaving);
+    }
+}
+
+bool GameEnvironments::Load(GamePlayer* user, const String& name, const Pattern& pattern) {
+    WriteAll();
+    const VariableNames names = {pattern ? pattern->GetText() : "*"};
+    const Path path = GetPath(name);
+    SavedEnvironment saved;
+    const bool isLoaded = Read(path, saved) == SavedEnvironment::kThere;
+    saved.GiveToUser(*user, names, m_missed[path]);
+    if (isLoaded && !pattern) {
+        user->SetEnvironmentTitle(saved.title);
+        user->SetEnvironmentDescription(saved.description);
+    }
+    // What it answers comes later.
+    if (!m_server || !m_server->Load(name, names)) return isLoaded;
+    // Scripts may wait for one that isn't there yet.
+    if (pattern && !pattern->Contains("*")) user->AddEnvironmentVariable(*pattern);
+    SetVariableStatus(*user, names, kLoading);
+    return true;
+}
+
+std::optional<SavedEnvironment> GameEnvironments::TakeFromServer(const Path& path,
+                                                                 const SavedEnvironment::Variables& server,
+                                                                 const VariableNames& names) {
+    // What waits was made from what the device had until now, not from the server's.
+    WriteAll();
+    const std::optional<SavedEnvironment> saved = Change(path, [&](SavedEnvironment& environment) {
+        environment.TakeFromServer(server, names, m_missed[path]);
+    });
+    GamePlayer* user = GetPlayer(path);
+    // Another one may be played by now.
+    if (!saved || !user || GetPath(user->GetEnvironmentName()).own != path.own) return saved;
+    // An environment without variables gets one, by which scripts see that it is there.
+    if (server.IsEmpty() && user->GetEnvironment().IsEmpty()) user->AddEnvironmentVariable("__Dummy__");
+    saved->GiveMissed(user->GetEnvironment(), m_missed[path]);
+    return saved;
+}
+
+void GameEnvironments::EndTransfer(const Path& path, VariableStatus status) {
+    GamePlayer* user = GetPlayer(path);
+    if (!user) return;
+    SavedEnvironment saved;
+    if (status == kSaving) {
+        const bool isThere = Read(path, saved) == SavedEnvironment::kThere;
+        SetVariableStatus(*user, isThere ? saved.GetUnsentNames() : VariableNames{"*"}, kNone, status);
+    }
+    SetVariableStatus(*user, {"*"}, kReady, status);
+}
+
+bool GameEnvironments::TakeXML(const XMLNode& environment) {
+    const String id = MessageBuilder::GetAttribute(environment, {"i", "userId"});
+    const auto number = uint32_t(std::strtoul(id.GetText(), nullptr, 10));
+    GamePlayer* user = number == m_accountID ? m_game->GetCurrentPlayer() : m_game->GetPlayer(number);
+    if (id.IsEmpty() || !user) return true;
+    const String name = MessageBuilder::GetAttribute(environment, {"n", "name"});
+    const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
+    if (!hasServer || name.IsEmpty() || user != m_game->GetCurrentPlayer()) {
+        MessageBuilder::GamePlayerEnvironmentLoad(environment, *user);
+        return true;
+    }
+    // It comes with a login, and may be older than what its server still lacks.
+    const Path path = GetPath(name);
+    const String formerName = user->GetEnvironmentName();
+    user->SetEnvironmentName(name);
+    const std::optional<SavedEnvironment> saved =
+        TakeFromServer(path, MessageBuilder::ReadVariables(environment), {"*"});
+    if (saved)
+        saved->GiveToUser(*user, {"*"}, m_missed[path]);
+    else
+        user->SetEnvironmentName(formerName);
+    return saved.has_value();
+}
+
+}  // namespace Corvane::ClientCore
