@@ -256,11 +256,6 @@ bool BuildGame(const std::filesystem::path& sources, const String& folder) {
         std::fprintf(stderr, "%s/Main.lua is missing, the script that a game begins with\n", sources.c_str());
         return false;
     }
-    for (const char* name : {"Games", "Scenes", "Models"}) FileUtils::CreateDirectory(folder + name);
-    for (int type = Resource::kTexture; type < Resource::kTypeCount; ++type) {
-        if (const char* name = ResourceFactory::GetFolder(Resource::Type(type)))
-            FileUtils::CreateDirectory(folder + ResourceFactory::GetRootFolder() + name);
-    }
     if (std::filesystem::exists(sources / "Resources"))
         CopyResources(sources / "Resources", (folder + "Resources").GetText());
     const auto game =

@@ -135,7 +135,8 @@ void NameCheck::WarnOfMembers() const {
 void NameCheck::WarnOfHandlers(const Game::Content& content, const std::filesystem::path& folder) const {
     // Interfaces send events, too.
     std::string interfaces;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
         std::ifstream file(entry.path(), std::ios::binary);
         interfaces.append(std::istreambuf_iterator<char>(file), {});
     }

@@ -33,12 +33,21 @@ bool HasTerminal() {
     return terminal >= 0;
 }
 
+/// In a process of its own, so that nobody waits until somebody closes it.
+void ShowBox(const std::string& title, const std::string& text) {
+    if (fork() != 0) return;
+    // Whoever reads what the player prints does so until nobody can print any more.
+    const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    dup2(nowhere, STDOUT_FILENO);
+    dup2(nowhere, STDERR_FILENO);
+    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
+    std::_Exit(0);
+}
+
 int End(const std::string& title) {
-    const char* error = VRNClient_GetError();
-    const int result = error ? 1 : 0;
-    // The log has told why, too.
-    if (error && !HasTerminal())
-        SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), error, nullptr);
+    const char* reason = VRNClient_GetError();
+    const std::string error = reason ? reason : "";
+    const int result = reason ? 1 : 0;
     // A sound device that stands still would keep the program for ever. By then, all is saved, even a long
     // recording.
     std::thread([result] {
@@ -46,6 +55,8 @@ int End(const std::string& title) {
         std::_Exit(result);
     }).detach();
     VRNClient_Shutdown();
+    // The log has told why, too.
+    if (result != 0 && !HasTerminal()) ShowBox(title, error);
     return result;
 }
 

@@ -333,8 +333,7 @@ bool CacheManager::CreateFile(const String& name, const Buffer& data) {
         const bool isSaved =
             !name.Contains("://") &&
             file.AddData(sizeof(CacheFileHeader::kGameFileTag) - 1, CacheFileHeader::kGameFileTag) &&
-            file.AddData(data.GetSize(), data.GetData()) && FileUtils::CreateDirectory(m_folder) &&
-            FileUtils::SaveFileBuffer(content.path, file);
+            file.AddData(data.GetSize(), data.GetData()) && FileUtils::SaveFileBuffer(content.path, file);
         if (!isSaved) return false;
     }
     SetContent(GetEntry(name), std::move(content));

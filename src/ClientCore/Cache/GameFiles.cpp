@@ -79,8 +79,7 @@ bool GameFiles::Export(const Game& game, const String& uri, const Buffer& data) 
         Log::WarningF(Log::kLoadSave, "File '%s' is not replaced, as it is not the game's", path.GetText());
         return false;
     }
-    if (!FileUtils::CreateDirectory(path.TrimAfterLastSlash()) || !FileUtils::SaveFileBuffer(path, data))
-        return false;
+    if (!FileUtils::SaveFileBuffer(path, data)) return false;
     MarkAsOurs(path);
     return true;
 }

@@ -147,9 +147,7 @@ void ClientEngine::ApplyGameOptions() {
     callbacks.screenshot = [this](const String& name, const Buffer& image) {
         // Installed games share the folder.
         const String folder = m_game->IsInstalled() ? String() : GameFiles::GetFolderName(*m_game) + "/";
-        const String path = m_kernel->GetWorkPath() + "Screenshots/" + folder + name;
-        return FileUtils::CreateDirectory(path.TrimAfterLastSlash()) &&
-               FileUtils::SaveFileBuffer(path, image);
+        return FileUtils::SaveFileBuffer(m_kernel->GetWorkPath() + "Screenshots/" + folder + name, image);
     };
     callbacks.playExternalOverlayMovie = [this](const String& path) {
         return m_hostCallbacks.playOverlayMovie && m_hostCallbacks.playOverlayMovie(path);

@@ -96,7 +96,6 @@ void GameEnvironments::WriteLastAccount() {
     m_lastAccountID = id;
     Buffer file;
     file.AddData(sizeof(id), &id);
-    FileUtils::CreateDirectory(GetFolder());
     FileUtils::SaveFileBuffer(GetFolder() + kAccountFile, file);
 }
 

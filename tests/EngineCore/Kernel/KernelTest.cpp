@@ -1,11 +1,14 @@
 #include "EngineCore/Kernel/Kernel.h"
 
+#include <SDL.h>
+
 #include "EngineCore/External/LUA/Lua50.h"
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/LowLevel/Core/Math.h"
+#include "EngineCore/LowLevel/Core/SystemUtils.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "tests/Support/FakeParts.h"
 #include "tests/Support/GLTest.h"
@@ -83,6 +86,16 @@ TEST_F(KernelTest, RunsWithoutGraphics) {
     TakeNotes();
     m_kernel->SetWillShutdown();
     EXPECT_EQ(RunFrame(), "");
+}
+
+TEST_F(KernelTest, TheScreenSleepsAgainAfterAGame) {
+    if (!InitGraphics()) GTEST_SKIP();
+    for (const bool isAwake : {true, false}) {
+        SystemUtils::SetWakeLock(isAwake);
+        EXPECT_EQ(SDL_IsScreenSaverEnabled(), !isAwake);
+        m_kernel->ResetDevices();
+        EXPECT_TRUE(SDL_IsScreenSaverEnabled());
+    }
 }
 
 TEST_F(KernelTest, DrawsEachRunningGame) {

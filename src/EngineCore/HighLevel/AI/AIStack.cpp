@@ -154,7 +154,10 @@ void AIStack::WarnOnce(const String& text) {
     // Some have numbers in them that are always new. So each place in the scripts has a share of its own; the
     // text begins with it.
     constexpr uint8_t kMaxCount = 100;
-    const String place = text.Left(uint32_t(std::max(text.FindFirst(": "), 0)));
+    // When even the places are always new, they share one in the end.
+    constexpr uint32_t kMostTexts = 5000;
+    const int placeLength = m_reported.GetCount() < kMostTexts ? text.FindFirst(": ") : 0;
+    const String place = text.Left(uint32_t(std::max(placeLength, 0)));
     m_reported.Add(place, 0);
     const uint8_t* count = m_reported.Get(place);
     if (!count || *count == kMaxCount || !m_reported.Add(text, 0)) return;

@@ -218,7 +218,12 @@ private:
 
     /// Tells the current user's AI models that take it.
     template <typename... Arguments>
-    void SendEvent(AIEventName<sizeof...(Arguments)> event, Arguments... arguments);
+    void SendEvent(AIEventName<sizeof...(Arguments)> event, Arguments... arguments) {
+        GamePlayer* user = GetCurrentPlayer();
+        if (!user) return;
+        for (const AIInstance* instance : user->GetAIController()->GetAIInstances())
+            m_messageManager.SendBuiltInEvent(*instance, event.text, float(arguments)...);
+    }
 
     void UnloadScene(Scene& scene);
     void CreatePlayerObjects(GamePlayer& user, Scene& scene);

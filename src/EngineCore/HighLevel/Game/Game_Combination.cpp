@@ -118,8 +118,8 @@ Object* Game::CombineRuntimeObjectGroup(Object* group, uint32_t id) {
     Array<Piece> pieces;
     for (const Object* member : members) {
         if (!CanBeCombined(*member) || !AddPieces(*group, *member, pieces)) return nullptr;
-        // One that is hidden would show.
-        if ((member->GetStatus() ^ group->GetStatus()) & Object::kStatusVisible) return nullptr;
+        // One that is hidden among others would show with them.
+        if ((member->GetStatus() ^ members[0]->GetStatus()) & Object::kStatusVisible) return nullptr;
         types |= member->GetTypes() & Object::kTypeSensor;
         colliderCount += member->HasType(Object::kTypeCollider);
     }
@@ -137,7 +137,8 @@ Object* Game::CombineRuntimeObjectGroup(Object* group, uint32_t id) {
         for (uint32_t i = 0; sensors && i < sensors->GetSensors().GetCount(); ++i)
             object->GetSensorAttributes()->CreateSensor(*member, i, &matrix);
     }
-    object->SetStatus(Object::kStatusVisible, group->HasStatus(Object::kStatusVisible));
+    object->SetStatus(Object::kStatusVisible,
+                      group->GetStatus() & members[0]->GetStatus() & Object::kStatusVisible);
     object->SetRuntime(Object::kRuntimeBoundsOutOfDate, true);
 
     const Transform& place = group->GetTransform();

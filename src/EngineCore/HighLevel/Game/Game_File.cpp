@@ -88,8 +88,9 @@ void LoadEnvironment(File& file, GamePlayer::Environment& environment) {
 }  // namespace
 
 bool Game::Save() const {
+    const String path = EngineEnvironment::Get().workPath + GameFactory::GetFilePath(m_name);
     File file;
-    file.OpenForSave(EngineEnvironment::Get().workPath + GameFactory::GetFilePath(m_name));
+    if (!FileUtils::StaysInside(m_name) || !file.OpenForSave(path)) return false;
     FileTag::Write(file, EngineEnvironment::Get().resourceHeaderKind);
     file << kVersion;
     Save(file);

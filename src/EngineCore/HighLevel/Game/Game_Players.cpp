@@ -50,16 +50,6 @@ void Game::DestroyPlayer(uint32_t id) {
     m_players.Remove(id);
 }
 
-template <typename... Arguments>
-void Game::SendEvent(AIEventName<sizeof...(Arguments)> event, Arguments... arguments) {
-    GamePlayer* user = GetCurrentPlayer();
-    if (!user) return;
-    for (const AIInstance* instance : user->GetAIController()->GetAIInstances())
-        m_messageManager.SendBuiltInEvent(*instance, event.text, float(arguments)...);
-}
-template void Game::SendEvent(AIEventName<0>);
-template void Game::SendEvent(AIEventName<1>, uint32_t);
-
 // The scripts hear of the other users: of all in the session, and of those in the user's own scene.
 
 void Game::UpdateUsers() {

@@ -91,13 +91,9 @@ bool ObjectModel::SearchReferencedObjectModels(ObjectModels& models) const {
 
 bool ObjectModel::SaveToDisk() {
     const String savePath = ObjectModelFactory::GetSavePath(m_name);
-    const String path = EngineEnvironment::Get().workPath + savePath;
     File file;
-    // Nothing else makes the folders in its name there.
-    if (!FileUtils::StaysInside(savePath) || !FileUtils::CreateDirectory(path.TrimAfterLastSlash()) ||
-        !file.OpenForSave(path)) {
+    if (!FileUtils::StaysInside(savePath) || !file.OpenForSave(EngineEnvironment::Get().workPath + savePath))
         return false;
-    }
     constexpr uint8_t kVersion = 5;
     FileTag::Write(file, m_headerKind);
     file << uint32_t(0) << kVersion << uint8_t(0) << uint16_t(0);

@@ -178,14 +178,19 @@ void RendererShapes::AddMesh(const RendererView& view, Shape shape) {
 uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) const {
     const bool isOccluder = !shape.isSeenThrough && shape.instance->HasOption(GFXMeshInstance::kIsOccluder);
     const uint64_t rank = isOccluder ? 0 : 256 - shape.material->priority;
-    const Vector3 toShape = shape.bounds.GetCenter() - view.GetPosition();
+    const bool writesDepth = shape.material->HasOption(GFXMaterial::kUseDepthWrite);
+    // The middle of a sky is near, but its surface is far away.
+    const bool isAround =
+        shape.isSky || (!shape.isSeenThrough && !writesDepth && shape.bounds.Contains(view.GetPosition()));
+    const Vector3 way =
+        isAround ? shape.bounds.max - shape.bounds.min : shape.bounds.GetCenter() - view.GetPosition();
     // Positive numbers have the order of their bits, whatever they are.
-    const uint32_t distance = std::bit_cast<uint32_t>(toShape.SquaredLength()) & 0x7FFFFFFF;
+    const uint32_t distance = std::bit_cast<uint32_t>(way.SquaredLength()) & 0x7FFFFFFF;
     if (shape.isSeenThrough) return rank << 32 | ~distance;
     // What writes no depth would vanish under whatever comes after it, even the sky: it comes last, the
     // farthest first.
     constexpr uint64_t kLast = (uint64_t(1) << 55) - 1;
-    if (!shape.material->HasOption(GFXMaterial::kUseDepthWrite)) return rank << 55 | (kLast - distance);
+    if (!writesDepth) return rank << 55 | (kLast - distance);
 
     // Draws of one material follow each other where that is faster.
     const bool isGrouped = m_device.GetCapabilities().sortByMaterial;
@@ -199,8 +204,7 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
 
 /// Whether the shape is all around the viewer, but for the ground, and far away.
 bool RendererShapes::IsSky(const RendererView& view, const Shape& shape) {
-    if (!shape.object || shape.isSeenThrough || !shape.material->HasOption(GFXMaterial::kUseDepthWrite))
-        return false;
+    if (!shape.object) return false;
     const Vector3 behind = view.GetPosition() - shape.bounds.min,
                   ahead = shape.bounds.max - view.GetPosition();
     return std::min({behind.x, behind.z, ahead.x, ahead.y, ahead.z}) > view.GetLens().maxViewDistance / 4;

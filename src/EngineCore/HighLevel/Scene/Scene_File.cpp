@@ -91,13 +91,9 @@ bool Scene::Save() {
     }
     CheckIntegrity(true);
     const String savePath = SceneFactory::GetSavePath(m_name);
-    const String path = EngineEnvironment::Get().workPath + savePath;
     File file;
-    // Nothing else makes the folders in its name there.
-    if (!FileUtils::StaysInside(savePath) || !FileUtils::CreateDirectory(path.TrimAfterLastSlash()) ||
-        !file.OpenForSave(path)) {
+    if (!FileUtils::StaysInside(savePath) || !file.OpenForSave(EngineEnvironment::Get().workPath + savePath))
         return false;
-    }
     FileTag::Write(file, m_headerKind);
     file << kVersion;
     Save(file);

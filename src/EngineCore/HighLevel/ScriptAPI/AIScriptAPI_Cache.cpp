@@ -17,8 +17,9 @@ static EngineServices* ReadArgument(ArgumentType<EngineServices&>, const ScriptC
 
 namespace {
 
-void AddFile(EngineServices& services, const String& file, const String& uri, const String& header) {
-    services.AddCacheFile(file, uri, header, false);
+void AddFile(EngineServices& services, const String& file, const String& uri,
+             std::optional<const char*> header) {
+    services.AddCacheFile(file, uri, header.value_or(""), false);
 }
 void AddStreamFile(EngineServices& services, const String& file, const String& uri) {
     services.AddCacheFile(file, uri, String(), true);

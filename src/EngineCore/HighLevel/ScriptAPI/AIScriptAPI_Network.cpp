@@ -42,7 +42,7 @@ namespace {
 template <auto kValue>
 constexpr auto GetOfServer = [](ServerHandle server) {
     const NetworkInfos& network = GetNetwork();
-    return server.identifier == network.currentServer ? network.*kValue : 0;
+    return server.identifier && server.identifier == network.currentServer ? network.*kValue : 0;
 };
 
 template <typename Infos, uint8_t kCategory>
@@ -152,7 +152,8 @@ constexpr ScriptFunction kSessionFunctions[] = {
     {"getStatus", "nStatus", "hSession",
      [](SessionHandle session) {
          const NetworkInfos& network = GetNetwork();
-         const bool isCurrent = network.currentServer && session.identifier == network.currentSession;
+         const bool isCurrent =
+             network.currentServer && session.identifier && session.identifier == network.currentSession;
          return isCurrent ? network.currentSessionStatus : 0;
      }},
     {"getName", "sName", "hSession", [](const SessionInfos& session) { return session.name; }},

@@ -90,23 +90,22 @@ void PushResult(ScriptCall& call, const ValueOverride& override) {
 
 // Maps. For scripts, the base map is effect map 0, and the effect map is effect map 1.
 
-/// The type of the map counts only when it is the last argument; else the map is a texture.
-struct NamedMap {
-    static constexpr const char* kLetters = "sk";
-    Ref<Resource> resource;
+/// Counts only when it is the last argument; else the map is a texture.
+struct MapType {
+    static constexpr const char* kLetters = "k";
+    static constexpr bool kIsOptional = true;
+    uint8_t value;
 };
-std::optional<NamedMap> ReadArgument(ArgumentType<NamedMap>, const ScriptCall& call, uint32_t& position) {
-    const uint32_t name = position++, type = position++;
-    const bool hasType = call.GetArgumentCount() == type;
-    const auto map =
-        FindMap(call.Get<String>(name), hasType ? call.Get<uint8_t>(type) : uint8_t(GFXTextureMap::kTexture));
-    return map ? std::optional(NamedMap{*map}) : std::nullopt;
+MapType ReadArgument(ArgumentType<MapType>, const ScriptCall& call, uint32_t& position) {
+    const uint32_t own = position++;
+    return {call.GetArgumentCount() == own ? call.Get<uint8_t>(own) : uint8_t(GFXTextureMap::kTexture)};
 }
 
 template <GFXMaterial::Map kMap, typename Target>
-constexpr auto OverrideMap = [](const Target& target, const NamedMap& map) {
-    for (uint32_t i = target.first; i < target.end; ++i) {
-        if (Overrides* overrides = target.instance->EditOverrides(i)) overrides->maps[kMap] = map.resource;
+constexpr auto OverrideMap = [](const Target& target, const String& name, MapType type) {
+    const auto map = FindMap(name, type.value);
+    for (uint32_t i = target.first; map && i < target.end; ++i) {
+        if (Overrides* overrides = target.instance->EditOverrides(i)) overrides->maps[kMap] = *map;
     }
 };
 

@@ -68,11 +68,11 @@ bool Send(const XMLObject& xml, const String& uri) {
     return services->CreateCacheFile(file, text) && services->SendCacheFile(file, uri);
 }
 
-bool Receive(const XMLObject& xml, const String& uri, const String& header) {
+bool Receive(const XMLObject& xml, const String& uri, std::optional<const char*> header) {
     EngineServices* services = EngineServices::GetInstance();
     const String file = GetCacheFile(xml);
     if (!services->CreateCacheFile(file, Buffer())) return false;
-    services->AddCacheFile(file, uri, header, false);
+    services->AddCacheFile(file, uri, header.value_or(""), false);
     return true;
 }
 

@@ -8,6 +8,7 @@
 #include "EngineCore/HighLevel/ScriptAPI/AINativeAPI.h"
 #include "EngineCore/HighLevel/Scripting/Script.h"
 #include "EngineCore/HighLevel/Scripting/ScriptAPI.h"
+#include "EngineCore/LowLevel/Core/SystemUtils.h"
 
 namespace Corvane::EngineCore {
 
@@ -25,6 +26,7 @@ EngineServices* EngineServices::GetInstance() {
 void EngineServices::ResetDevices() {
     ForEachDevice([](KernelDevice& device) { device.Reset(); });
     if (m_locationManager) m_locationManager->Reset();
+    SystemUtils::SetWakeLock(false);
 }
 
 Script* EngineServices::GetLastAIErrorScript() const {

@@ -175,6 +175,9 @@ void TerrainChunkTree::SetNodeTexture(Node& node, uint32_t map, GFXTexture* text
 void TerrainChunkTree::SetNodeMapNameAt(uint32_t node, TerrainChunk::Map map, const String& name) {
     if (node >= m_nodes.GetCount() || m_nodes[node].mapNames[map] == name) return;
     m_nodes[node].mapNames[map] = name;
+    // Files have those of leaves with the chunks.
+    if (m_nodes[node].chunk < m_terrain.GetChunks().GetCount())
+        m_terrain.GetChunks()[m_nodes[node].chunk].mapNames[map] = name;
     SetNodeTexture(m_nodes[node], map, nullptr, 0);
     m_nodes[node].flags &= ~(kAlbedoMapUnavailable << map);
 }

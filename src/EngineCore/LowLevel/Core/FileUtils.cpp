@@ -143,6 +143,7 @@ bool FileUtils::SaveFileBuffer(const String& path, const Buffer& data) {
 
     static std::atomic<uint32_t> count = 0;
     const String target = FollowLinks(path);
+    CreateDirectory(target.TrimAfterLastSlash());
     String beside;
     beside.Format("%s.%d-%u.tmp", target.GetText(), int(getpid()), unsigned(++count));
     // What a killed program of the same number may have left.

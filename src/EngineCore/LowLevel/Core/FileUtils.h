@@ -28,7 +28,7 @@ public:
     /// Replaces the data by what a file has from `offset` on, which may be nothing.
     static bool LoadFileBuffer(const String& path, Buffer& data, uint32_t offset = 0);
     /// Writes the whole file beside the old one and puts it in its place at the end, so that no half-written
-    /// file is ever seen. Logs a failure.
+    /// file is ever seen. Makes the folders on its way. Logs a failure.
     static bool SaveFileBuffer(const String& path, const Buffer& data);
     /// Adds to a file, or creates it. After a failure, which is logged, the file is as long as it was.
     static bool AppendFileBuffer(const String& path, const Buffer& data);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <utility>
 
 #include "EngineCore/LowLevel/Core/Md5.h"
 #include "Platform/Host/Host.h"
@@ -103,7 +104,9 @@ bool SystemUtils::GetTemporaryDirectory(String& path) {
 }
 
 void SystemUtils::SetWakeLock(bool locked) {
-    Host::SetScreenTimeoutEnabled(!locked);
+    // Nothing happens until the first change: a host may have a time-out of its own, or none.
+    static bool s_isLocked = false;
+    if (std::exchange(s_isLocked, locked) != locked) Host::SetScreenTimeoutEnabled(!locked);
 }
 
 void SystemUtils::SetScreenOrientation(uint32_t orientation) {

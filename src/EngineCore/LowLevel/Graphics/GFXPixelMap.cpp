@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
 namespace Corvane::EngineCore {
 
@@ -28,7 +29,6 @@ bool GFXPixelMap::Load() {
     uint16_t width, height;
     file >> m_storedFlags >> width >> height;
     if (file.HasOverrun()) return false;
-    // Without the device there is nothing to draw on, which must not keep the rest from loading.
     Resize(width, height);
     SetFlag(kModified, false);
     return true;
@@ -46,9 +46,13 @@ bool GFXPixelMap::Save() {
 bool GFXPixelMap::Resize(uint16_t width, uint16_t height) {
     Array<Pixel> pixels;
     const uint32_t count = uint32_t(width) * height;
-    if (!m_texture || count > kMaxPixels || !GFXTexture::CheckSize(width, height)) return false;
+    if (!m_texture || count == 0 || count > kMaxPixels) return false;
     if (pixels.AddEmpty(count) == pixels.kNone) return false;
-    if (!m_texture->CreateColor32(width, height, GFXTexture::kDynamic, &pixels.GetData()->red)) return false;
+    // A tool without a window makes maps for those who draw.
+    const GFXDevice* device = GFXDevice::GetInstance();
+    const bool isDrawn = device && device->IsInitialized();
+    if (isDrawn && !m_texture->CreateColor32(width, height, GFXTexture::kDynamic, &pixels.GetData()->red))
+        return false;
     m_width = width;
     m_height = height;
     m_pixels.Swap(pixels);
@@ -84,7 +88,9 @@ void GFXPixelMap::Upload() {
 }
 
 bool GFXPixelMap::AllocDeviceData(bool) {
-    // The texture is younger than its map, so it comes back first.
+    // The texture is younger than its map, so it comes back first, unless there was no window yet.
+    if (!IsTextureReady() && !m_pixels.IsEmpty())
+        return m_texture->CreateColor32(m_width, m_height, GFXTexture::kDynamic, &m_pixels.GetData()->red);
     Upload();
     return true;
 }

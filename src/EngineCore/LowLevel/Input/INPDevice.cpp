@@ -28,7 +28,7 @@ void INPDevice::SetWindow(void* window, uint16_t left, uint16_t top, uint16_t wi
     const uint32_t id = window ? SDL_GetWindowID(static_cast<SDL_Window*>(window)) : 0;
     // The old window's releases are not for this device any more.
     if (std::exchange(m_windowID, id) != id) {
-        Reset();
+        ReleaseAll();
         m_pressedKeys.RemoveAll(true);
         m_mouseEvents.Empty();
         m_physicalMouseButtons = 0;
@@ -41,6 +41,16 @@ void INPDevice::SetWindow(void* window, uint16_t left, uint16_t top, uint16_t wi
 }
 
 void INPDevice::Reset() {
+    ReleaseAll();
+    // What a game has switched on ends with it.
+    EnableVirtualMouseHandling(false);
+    EnableMultiTouchHandling(false);
+    SetCursorShape(kCursorShapeDefault);
+    m_virtualMousePos = {};
+    m_virtualMouseButtons = 0;
+}
+
+void INPDevice::ReleaseAll() {
     // What is held stays known, so that it is no new press when it goes on.
     m_keysDown.Clear();
     m_keyboardEvents.Empty();

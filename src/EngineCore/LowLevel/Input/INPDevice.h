@@ -186,6 +186,8 @@ private:
 
     /// Sees every event, and leaves it to whoever takes it from SDL's queue.
     static int NoteEvent(void* self, SDL_Event* event);
+    /// Nothing counts as pressed any more.
+    void ReleaseAll();
     void NoteMouse(int x, int y);
     void NoteFinger(int64_t id, uint32_t eventType, float x, float y);
     /// `x` and `y` are fractions of the window, with y downwards. A finger that isn't down is a mouse that

@@ -128,8 +128,7 @@ bool Resource::SaveEditionData() {
     const String path = GetEditionPath(GetNameForSave());
     if (m_editionData->GetEntries().IsEmpty())
         return !FileUtils::FileExists(path) || FileUtils::DeleteFile(path);
-    // The folders in the name stand behind the kind's own here, where nothing else makes them.
-    return FileUtils::CreateDirectory(path.TrimAfterLastSlash()) && m_editionData->Save(path);
+    return m_editionData->Save(path);
 }
 
 String Resource::GetEditionPath(const String& name) const {

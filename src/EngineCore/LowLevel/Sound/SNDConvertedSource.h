@@ -21,7 +21,10 @@ protected:
     virtual bool Decode() = 0;
     bool Put(const void* samples, uint32_t size);
     /// What comes next isn't what followed.
-    void Clear() { SDL_AudioStreamClear(m_converter.get()); }
+    void Clear() {
+        SDL_AudioStreamClear(m_converter.get());
+        m_waiting = 0;
+    }
 
 private:
     struct Free {
@@ -29,6 +32,12 @@ private:
     };
 
     std::unique_ptr<SDL_AudioStream, Free> m_converter;
+    /// Of the samples that are put in, one for each channel.
+    uint32_t m_frameSize = 0;
+    /// How many samples of the mixer it lasts.
+    double m_frameLength = 0;
+    /// How many of those have been put in, but not read.
+    double m_waiting = 0;
 };
 
 }  // namespace Corvane::EngineCore

@@ -101,6 +101,7 @@ void SNDDevice::UpdateGain(SNDChannel& channel) const {
 
 void SNDDevice::Reset() {
     m_gameVolume = 1;
+    m_listener = {};
     ResetCapture();
     for (const Channel& channel : m_channels) channel->Stop();
 }

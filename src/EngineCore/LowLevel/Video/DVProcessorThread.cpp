@@ -81,7 +81,7 @@ bool DVProcessorThread::AddZoneTracker(const String& name, uint8_t type) {
     std::lock_guard lock(m_mutex);
     std::optional<Tracker>* place = FindPlace(name, type);
     if (!place || *place) return false;
-    place->emplace();
+    *place = Tracker();
     return true;
 }
 

@@ -11,6 +11,7 @@ bool VIDDevice::Init() {
 
 void VIDDevice::Reset() {
     CaptureToPixelMapStop();
+    CaptureSetHorizontalFlip(true);
     wishes = {};
 }
 

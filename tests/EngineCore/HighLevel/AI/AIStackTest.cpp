@@ -243,6 +243,8 @@ TEST_F(AIStackTest, FailingScriptsSayOnceWhatIsWrong) {
     EXPECT_THAT(noise.back().second, testing::HasSubstr("left out"));
     m_stack.RunCommand("local x = nil + 1");
     EXPECT_THAT(getLastWarning(), testing::HasSubstr("attempt to perform arithmetic"));
+    for (int i = 0; i < 3000; ++i) m_stack.RunCommand("n = n + 1 error ( n .. ': too late', 0 )");
+    EXPECT_THAT(getLastWarning(), testing::HasSubstr("left out"));
 }
 
 TEST_F(AIStackTest, ScriptsMayUseUpTheMemory) {

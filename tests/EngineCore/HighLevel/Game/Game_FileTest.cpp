@@ -109,6 +109,8 @@ TEST_F(Game_FileTest, RefusesDamagedFiles) {
     Testing::LogCapture log;
     EXPECT_FALSE(Get("Missing"));
     EXPECT_FALSE(Get("../Outside"));
+    GameFactory* games = Kernel::GetInstance()->GetGameFactory();
+    EXPECT_FALSE(Ref<Game>::Adopt(games->CreateGame("../Outside"))->Save());
     for (size_t size = 0; size < saved.size(); size += 3) {
         m_folder.Write("Games/Cut.gam", saved.substr(0, size));
         EXPECT_FALSE(Get("Cut")) << size;
@@ -120,7 +122,7 @@ TEST_F(Game_FileTest, RefusesDamagedFiles) {
         m_folder.Write("Games/Damaged.gam", damaged);
         Get("Damaged");
     }
-    EXPECT_EQ(Kernel::GetInstance()->GetGameFactory()->GetGames().GetCount(), 1u);
+    EXPECT_EQ(games->GetGames().GetCount(), 1u);
 }
 
 TEST_F(Game_FileTest, APackTellsTheNameByItsFile) {

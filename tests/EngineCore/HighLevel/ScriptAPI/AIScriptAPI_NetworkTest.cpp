@@ -31,6 +31,9 @@ TEST_P(NetworkPackagesTest, ChooseServerAndSession) {
         {"server.getStatus ( network.getCurrentServer ( ) )", "1"},
         {"server.getName ( network.getCurrentServer ( ) )", "'a'"},
         {"server.getCurrentSession ( network.getCurrentServer ( ) )", "nil"},
+        // Whoever leaves a session asks for none.
+        {"server.setCurrentSession ( network.getCurrentServer ( ), '' )", ""},
+        {"session.getStatus ( nil )", "0"},
         {"server.setCurrentSession ( network.getCurrentServer ( ), 'Night' )", ""},
         {"server.getSessionCount ( network.getCurrentServer ( ) )", "1"},
         {"server.getSessionNameAt ( network.getCurrentServer ( ), 0 )", "'Night'"},
@@ -55,7 +58,7 @@ TEST_P(NetworkPackagesTest, ChooseServerAndSession) {
     Testing::LogCapture log;
     Expect({
         {"server.setCurrentSession ( network.getCurrentServer ( ), network.setCurrentServer ( ) )", ""},
-        {"network.getCurrentServer ( )", "nil"},
+        {"network.getCurrentServer ( ), server.getStatus ( nil )", "nil, 0"},
         {"server.setCurrentSession ( network.getCurrentServer ( ), 'Day' )", ""},
     });
     const auto lines = log.Take();

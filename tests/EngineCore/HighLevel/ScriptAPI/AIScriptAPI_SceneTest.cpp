@@ -85,9 +85,11 @@ TEST_P(AIScriptAPI_SceneTest, CombinesAGroup) {
         instance->SetMesh(mesh);
         object->GetShapeAttributes()->SetMeshInstance(std::move(instance));
         object->GetTransform().SetTranslation({x, 0, 0}, Space::kGlobal);
+        object->SetStatus(Object::kStatusVisible, true);
         return object;
     };
     Object* group = MakeObject();
+    group->SetStatus(Object::kStatusVisible, true);
     group->CreateAttributes(Object::kTypeGroup);
     for (const float x : {-5.0f, 5.0f}) group->GetGroupAttributes()->AddSubObject(makeBox(x), true);
     Object* member = group->GetGroupAttributes()->GetSubObjects()[0];
@@ -110,15 +112,24 @@ TEST_P(AIScriptAPI_SceneTest, CombinesAGroup) {
         [&](bool on) { on ? void(member->CreateAIController()) : member->DestroyAIController(); },
         [&](bool on) { look.SetOpacity(on ? 100 : 255); },
         [&](bool on) { look.SetOption(GFXMeshInstance::kPointBillboard, on); },
-        [&](bool on) { member->SetStatus(Object::kStatusVisible, on != group->IsVisible()); }};
+        [&](bool on) { member->SetStatus(Object::kStatusVisible, !on); }};
     for (const auto& change : changes) {
         change(true);
         Name("g", group);
         EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "nil");
         change(false);
     }
+    // A group may be built out of sight, as a whole or by its members.
+    for (const bool isHidden : {false, true}) {
+        group->SetStatus(Object::kStatusVisible, !isHidden);
+        group->GetGroupAttributes()->SetAllSubObjectsVisible(isHidden);
+        Name("g", group);
+        EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "handle");
+        EXPECT_FALSE(m_scene->GetObjectList(Object::kTypeShape).GetLast()->IsVisible());
+    }
+    member->SetStatus(Object::kStatusVisible, false);
     Name("g", group);
-    EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "handle");
+    EXPECT_EQ(Call("scene.combineRuntimeObjectsGroup ( s, g )"), "nil");
 }
 
 TEST_P(AIScriptAPI_SceneTest, SendsEventsToAll) {

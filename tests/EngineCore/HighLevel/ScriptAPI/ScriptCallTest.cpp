@@ -19,7 +19,8 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
     ScriptHintsTest() {
         m_game->CreatePlayer(0, true);
         for (ScriptPackage* package :
-             {&AIScriptAPI_Dynamics, &AIScriptAPI_HUD, &AIScriptAPI_Object, &AIScriptAPI_Sound})
+             {&AIScriptAPI_Cache, &AIScriptAPI_Dynamics, &AIScriptAPI_HUD, &AIScriptAPI_Object,
+              &AIScriptAPI_Shape, &AIScriptAPI_Sound, &AIScriptAPI_XML})
             m_game->GetAIStack()->RegisterScriptAPIPackage(package);
     }
 
@@ -78,6 +79,16 @@ TEST_F(ScriptHintsTest, TellsOnceOfEachCallThatGoesWrong) {
                   "hKept = hKept or hSelf\n"
                   "object.isVisible ( hKept )"),
               lines);
+}
+
+TEST_F(ScriptHintsTest, SomeArgumentsMayBeLeftOut) {
+    std::vector<std::string> lines =
+        Run("cache.addFile ( 'a.tga', '' ) xml.receive ( nil, '' )\n"
+            "shape.overrideMeshMaterialNormalMap ( nil, '' )\n"
+            "shape.overrideMeshMaterialNormalMap ( nil )");
+    std::erase_if(lines, [](const std::string& line) { return line.find("lacks arg") == line.npos; });
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_NE(lines[0].find("(line 13)"), std::string::npos) << lines[0];
 }
 
 TEST_F(ScriptHintsTest, TellsOfEventsThatNobodyHandles) {

@@ -374,6 +374,23 @@ TEST_F(Terrain_FileTest, RefusesChunksWithoutAWidth) {
     }
 }
 
+TEST_F(Terrain_FileTest, KeepsThePicturesOfAllNodes) {
+    const auto getNames = [&] {
+        std::vector<std::string> names;
+        for (const auto& node : GetTerrain().GetChunkTree().GetNodes())
+            names.push_back(node.mapNames[TerrainChunk::kAlbedoMap].GetText());
+        return names;
+    };
+    Testing::AddLandscape(*m_scene, {2, 2, 2, 16}, GetHills);
+    std::vector<std::string> names;
+    for (uint32_t i = 0; i < GetTerrain().GetChunkTree().GetNodes().GetCount(); ++i) {
+        names.push_back("Node" + std::to_string(i));
+        GetTerrain().GetChunkTree().SetNodeMapNameAt(i, TerrainChunk::kAlbedoMap, names[i].c_str());
+    }
+    ASSERT_TRUE(Load(Save()));
+    EXPECT_EQ(getNames(), names);
+}
+
 TEST_F(Terrain_FileTest, TellsWhatItRefersTo) {
     FillTerrain();
     GetTerrain().GetChunkTree().SetNodeMapNameAt(0, TerrainChunk::kAlbedoMap, "Coarse");

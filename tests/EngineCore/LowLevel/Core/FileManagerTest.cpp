@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "EngineCore/LowLevel/Core/File.h"
+#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/PakFileWriter.h"
 #include "tests/Support/LogCapture.h"
@@ -168,9 +169,11 @@ TEST_F(FileManagerTest, NothingIsAddedBehindAFailedWrite) {
     FileManager::FileEntry entry;
     entry.path = At("folder/file");
     entry.owned = true;
+    m_folder.Write("folder", "no folder");
     Write(entry, "one", 0);
     EXPECT_TRUE(entry.failed);
     EXPECT_EQ(m_log.Take().size(), 1u);
+    FileUtils::DeleteFile(At("folder"));
 
     // The place is there now, yet the beginning is missing.
     m_folder.Write("folder/file", "good and old");

@@ -206,14 +206,14 @@ TEST_F(FileTest, SplitsTexts) {
 
 TEST_F(FileTest, AFailedSaveIsTold) {
     File file;
-    file.OpenForSave(At("missing/file"));
+    m_folder.Write("file", "old");
+    file.OpenForSave(At("file/x"));
     file << 1u;
     EXPECT_FALSE(file.Close());
-    const auto line = Pair(Log::kLoadSave, "Could not write file '" + (m_folder / "missing/file") + "'");
+    const auto line = Pair(Log::kLoadSave, "Could not write file '" + (m_folder / "file/x") + "'");
     EXPECT_THAT(m_log.Take(), ElementsAre(line));
 
     // What could not be taken whole does not replace the old file.
-    m_folder.Write("file", "old");
     file.OpenForSave(At("file"));
     file << 1u;
     EXPECT_FALSE(file.WriteBuffer("", 0xFFFFFFFF, 2));

@@ -75,11 +75,11 @@ TEST_F(FileUtilsTest, AFailedSaveLeavesWhatWasThere) {
     EXPECT_FALSE(FileUtils::SaveFileBuffer(At("taken"), MakeBuffer("new")));
     EXPECT_EQ(m_folder.Read("taken/file"), "old");
     EXPECT_EQ(m_folder.Count(), 1u);
-    EXPECT_FALSE(FileUtils::SaveFileBuffer(At("missing/file"), MakeBuffer("new")));
+    EXPECT_FALSE(FileUtils::SaveFileBuffer(At("taken/file/x"), MakeBuffer("new")));
     EXPECT_THAT(
         m_log.Take(),
         ElementsAre(Pair(Log::kLoadSave, "Could not write file '" + (m_folder / "taken") + "'"),
-                    Pair(Log::kLoadSave, "Could not write file '" + (m_folder / "missing/file") + "'")));
+                    Pair(Log::kLoadSave, "Could not write file '" + (m_folder / "taken/file/x") + "'")));
 }
 
 /// Stands for a full disk.

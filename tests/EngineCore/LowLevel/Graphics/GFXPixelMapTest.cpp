@@ -337,8 +337,18 @@ TEST_F(GFXPixelMapTest, FilesKeepTheSize) {
     EXPECT_EQ(saved->GetWidth(), 7);
     EXPECT_EQ(saved->GetHeight(), 3);
     EXPECT_TRUE(saved->Lock());
+    // Tools have no window.
     device->Shutdown();
     EXPECT_TRUE(saved->Load());
+    EXPECT_TRUE(saved->Resize(5, 2));
+    EXPECT_TRUE(saved->Save());
+    EXPECT_TRUE(saved->Load());
+    EXPECT_EQ(saved->GetWidth(), 5);
+    EXPECT_FALSE(saved->Lock());
+    // The window may come later.
+    ASSERT_TRUE(device->Init({0, 0, kWidth, kHeight, false, GetWindow()}));
+    device->HandleGraphicContextLoss();
+    EXPECT_TRUE(saved->Lock());
 }
 
 }  // namespace

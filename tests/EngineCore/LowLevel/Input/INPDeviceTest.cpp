@@ -154,6 +154,16 @@ TEST_F(INPDeviceTest, FingersKeepTheirPlaces) {
     EXPECT_EQ(DescribeTouches(), "00000000");
 }
 
+TEST_F(INPDeviceTest, AGameMayEndUnderAFinger) {
+    m_device.EnableMultiTouchHandling(true);
+    m_events.MoveFinger(SDL_FINGERDOWN, 77, 0, 0);
+    EXPECT_EQ(DescribeTouches(), "10000000");
+    m_device.Reset();
+    m_events.MoveFinger(SDL_FINGERUP, 77, 0, 0);
+    m_events.MoveFinger(SDL_FINGERDOWN, 5, 0, 0);
+    EXPECT_EQ(DescribeTouches(), "00000000");
+}
+
 TEST_F(INPDeviceTest, TurnsWithTheScreen) {
     GFXDevice graphics;
     const struct {
@@ -181,6 +191,12 @@ TEST_F(INPDeviceTest, TheVirtualMouseReplacesTheRealOne) {
     EXPECT_EQ(DescribeMouse(), "5 0.5 0");
     m_device.EnableVirtualMouseHandling(false);
     EXPECT_EQ(DescribeMouse(), "-0.5 0.5 1");
+    // The next game has none.
+    m_device.EnableVirtualMouseHandling(true);
+    m_device.Reset();
+    EXPECT_EQ(DescribeMouse(), "-0.5 0.5 0");
+    m_device.EnableVirtualMouseHandling(true);
+    EXPECT_EQ(DescribeMouse(), "0 0 0");
 }
 
 TEST_F(INPDeviceTest, TheWheelTurnsForOneFrame) {

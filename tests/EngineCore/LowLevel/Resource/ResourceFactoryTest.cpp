@@ -317,6 +317,16 @@ TEST_F(ResourceFactoryTest, SavesOnlyNamedResourcesThatMayBeSaved) {
     EXPECT_EQ(mesh->GetNameForSave(), "b");
 }
 
+TEST_F(ResourceFactoryTest, SavesIntoFoldersThatAreNotThereYet) {
+    const auto mesh = Ref<TestMesh>::Adopt(new TestMesh);
+    mesh->SetName("Level/a");
+    File file;
+    ASSERT_TRUE(mesh->OpenForSaveAndSaveHeader(file, 7));
+    EXPECT_TRUE(file.Close());
+    EXPECT_TRUE(mesh->Duplicate("Other/a"));
+    EXPECT_EQ(m_folder.Read("Other/Resources/Meshes/a.msh"), m_folder.Read("Level/Resources/Meshes/a.msh"));
+}
+
 TEST_F(ResourceFactoryTest, OnlyTheEditorKeepsEditionData) {
     EXPECT_EQ(Get("a")->GetEditionData(), nullptr);
     EXPECT_FALSE(Get("a")->SaveEditionData());

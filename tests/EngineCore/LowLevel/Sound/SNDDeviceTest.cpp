@@ -140,6 +140,22 @@ TEST_F(SNDDeviceTest, GoesOnFromAnotherPlace) {
     }
 }
 
+/// Nothing is lost where the pieces meet that are decoded, nor at the end, where the last may be a whole one.
+TEST_F(SNDDeviceTest, MusicsAreAsLongAsTheirFiles) {
+    for (const int frequency : {8000, 11025, 22050, 44100, 48000}) {
+        for (const int length : {512, 1024, 3 * frequency + 1}) {
+            SCOPED_TRACE(testing::Message() << length << " samples at " << frequency);
+            const double seconds = double(length) / frequency;
+            const auto source =
+                LoadMusic("Music", MakeWav(Tone(kPitch), frequency, 1, seconds))->CreateSource();
+            Samples samples(4 * SNDSource::kFrequency);
+            EXPECT_NEAR(source->Read(samples.data(), uint32_t(samples.size())),
+                        seconds * SNDSource::kFrequency, 1);
+            EXPECT_EQ(source->Read(samples.data(), uint32_t(samples.size())), 0u);
+        }
+    }
+}
+
 TEST_F(SNDDeviceTest, PlaysMusicsThatDoNotSayTheirLength) {
     std::string file = MakeOther(SF_FORMAT_FLAC | SF_FORMAT_PCM_16, Tone(kPitch));
     // 36 bits count the samples.
@@ -176,6 +192,10 @@ TEST_F(SNDDeviceTest, SoundsFadeWithTheirDistance) {
     }
     channel->placement = rows[2].placement;
     device.SetListener({12, 0, 0});
+    EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.01);
+    // The next game may have no camera.
+    device.Reset();
+    device.PlaySound(tone, 1, true, {{}, 1, 1});
     EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.01);
 }
 

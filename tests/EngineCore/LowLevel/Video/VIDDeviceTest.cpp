@@ -193,8 +193,10 @@ TEST_F(VIDDeviceTest, FilmsWhileSomebodyWatches) {
     m_video.CaptureToTextureRelease();
     EXPECT_TRUE(camera.IsFilming());
     EXPECT_FALSE(m_video.CaptureGetTexture());
+    m_video.CaptureSetHorizontalFlip(false);
     m_video.Reset();
     EXPECT_FALSE(camera.IsFilming());
+    EXPECT_TRUE(m_video.CaptureGetHorizontalFlip());
     EXPECT_FALSE(m_video.CaptureGetImageSize(width, height));
     EXPECT_EQ(width, 0);
     EXPECT_THAT(log.Take(), testing::IsEmpty());

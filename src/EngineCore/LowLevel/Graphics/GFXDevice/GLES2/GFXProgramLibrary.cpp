@@ -4,7 +4,6 @@
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/File.h"
-#include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDeviceContext.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GLES2/ProgramTranslator.h"
@@ -228,12 +227,10 @@ bool GFXProgramLibrary::SetupGenericLinkedProgram(uint32_t vertexID, uint32_t fr
 
 void GFXProgramLibrary::DumpProgramToFile(uint32_t id, const char* text, bool special, bool fragment) const {
     if (!m_dumpShaders) return;
-    const String folder = EngineEnvironment::Get().workPath + "Shaders";
-    if (!FileUtils::CreateDirectory(folder)) return;
-    String path;
-    path.Format("%s/%c%c_%#.8x.txt", folder.GetText(), special ? 'S' : 'G', fragment ? 'F' : 'V', id);
+    String name;
+    name.Format("Shaders/%c%c_%#.8x.txt", special ? 'S' : 'G', fragment ? 'F' : 'V', id);
     File file;
-    file.OpenForSave(path, false);
+    file.OpenForSave(EngineEnvironment::Get().workPath + name, false);
     file << text;
     file.Close();
 }
