@@ -43,10 +43,7 @@ bool ClientEngine::Init(const String& dataPath) {
     m_network->SetClientType(m_clientType);
     m_cache = std::make_unique<CacheManager>(*m_network);
     // The first pack may come out of the cache, or not.
-    for (const OptionsManager::Option option :
-         {OptionsManager::kDownloadChannels, OptionsManager::kClearCacheOnQuit,
-          OptionsManager::kValidateCache})
-        ApplyOption(option);
+    ApplyOptions();
     m_cache->CleanCache(false);
     return true;
 }

@@ -89,7 +89,6 @@ public:
     GameManager& GetGameManager() { return m_gameManager; }
     /// Null while the client doesn't run.
     NetworkManager* GetNetworkManager() { return m_network.get(); }
-    CacheManager* GetCacheManager() { return m_cache.get(); }
 
 private:
     /// A pack on its way to run. Without a file it is still being downloaded.

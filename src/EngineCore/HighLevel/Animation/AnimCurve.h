@@ -10,7 +10,7 @@ namespace Corvane::EngineCore {
 /// A number, a vector or a rotation that changes over time, given by keys.
 class AnimCurve {
 public:
-    /// What the keys hold. Those of other types are only kept for files.
+    /// What the keys hold. Those of an unknown type do nothing, and are saved as they came.
     enum KeyType : uint8_t {
         kNoKeys = 0,
         kVector3 = 1,

@@ -11,11 +11,16 @@ uint32_t ObjectSensorAttributes::CreateSensor(const Object& source, uint32_t sou
     const ObjectSensorAttributes* other = source.GetSensorAttributes();
     if (!other || sourceIndex >= other->m_sensors.GetCount()) return m_sensors.kNone;
     Sensor sensor = other->m_sensors[sourceIndex];
-    if (matrix && sensor.shape == kSensorShapeBox) {
-        // It stays parallel to the axes, and holds all that it held.
-        sensor.box = sensor.box.GetTransformed(*matrix);
-    } else if (matrix) {
-        sensor.box.min = matrix->TransformVector34(sensor.box.min);
+    if (!matrix) return m_sensors.Add(sensor);
+    switch (sensor.shape) {
+        case kSensorShapeSphere:
+        case kSensorShapeCylinder:
+            sensor.box.min = matrix->TransformVector34(sensor.box.min);
+            break;
+        case kSensorShapeBox:
+            // It stays parallel to the axes, and holds all that it held.
+            sensor.box = sensor.box.GetTransformed(*matrix);
+            break;
     }
     return m_sensors.Add(sensor);
 }
@@ -66,14 +71,20 @@ Sphere ObjectSensorAttributes::GetSensorSphereAt(uint32_t index) const {
 }
 
 bool ObjectSensorAttributes::Intersect(uint32_t index, const Ray3& ray, float& squaredDistance) const {
-    if (m_sensors[index].shape == kSensorShapeSphere)
-        return ray.Intersect(GetSensorSphereAt(index), squaredDistance);
-    if (m_sensors[index].shape != kSensorShapeBox) return false;
-    const Vector3 position = GetObject()->GetTransform().ComputeGlobalTranslation();
-    const Quaternion rotation = GetObject()->GetTransform().ComputeGlobalRotation();
-    const Ray3 localRay(rotation.TransformVector(ray.origin - position),
-                        rotation.TransformVector(ray.end - position));
-    return localRay.Intersect(GetSensorLocalBoxScaledAt(index), squaredDistance);
+    switch (m_sensors[index].shape) {
+        case kSensorShapeSphere:
+            return ray.Intersect(GetSensorSphereAt(index), squaredDistance);
+        case kSensorShapeBox: {
+            const Vector3 position = GetObject()->GetTransform().ComputeGlobalTranslation();
+            const Quaternion rotation = GetObject()->GetTransform().ComputeGlobalRotation();
+            const Ray3 localRay(rotation.TransformVector(ray.origin - position),
+                                rotation.TransformVector(ray.end - position));
+            return localRay.Intersect(GetSensorLocalBoxScaledAt(index), squaredDistance);
+        }
+        case kSensorShapeCylinder:
+            break;
+    }
+    return false;
 }
 
 Cylinder ObjectSensorAttributes::GetSensorCylinder() const {
@@ -86,16 +97,23 @@ Cylinder ObjectSensorAttributes::GetSensorCylinder() const {
 bool ObjectSensorAttributes::ComputeBoundingBox(Box& box) const {
     Box bounds = Box::Nothing();
     for (uint32_t i = 0; i < m_sensors.GetCount(); ++i) {
-        if (m_sensors[i].shape == kSensorShapeSphere) {
-            const Sphere sphere = GetSensorSphereAt(i);
-            bounds.Extend(Box::Around(sphere.center, sphere.radius));
-        } else if (m_sensors[i].shape == kSensorShapeBox) {
-            const Box scaled = GetSensorLocalBoxScaledAt(i);
-            for (int corner = 0; corner < 8; ++corner) {
-                Vector3 point = scaled.GetCorner(corner);
-                GetObject()->GetTransform().LocalToGlobal(point, true, true, false, true);
-                bounds.Extend(point);
+        switch (m_sensors[i].shape) {
+            case kSensorShapeSphere: {
+                const Sphere sphere = GetSensorSphereAt(i);
+                bounds.Extend(Box::Around(sphere.center, sphere.radius));
+                break;
             }
+            case kSensorShapeBox: {
+                const Box scaled = GetSensorLocalBoxScaledAt(i);
+                for (int corner = 0; corner < 8; ++corner) {
+                    Vector3 point = scaled.GetCorner(corner);
+                    GetObject()->GetTransform().LocalToGlobal(point, true, true, false, true);
+                    bounds.Extend(point);
+                }
+                break;
+            }
+            case kSensorShapeCylinder:
+                break;
         }
     }
     if (bounds.min.x > bounds.max.x) return false;

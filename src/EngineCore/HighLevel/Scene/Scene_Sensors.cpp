@@ -48,8 +48,15 @@ bool DoesSphereMeetBox(const Sphere& sphere, const Object& object, uint32_t inde
 }
 
 bool IsWatching(const ObjectSensorAttributes::Sensor& sensor) {
-    return sensor.isActive && sensor.type == kSensorTypeScene &&
-           (sensor.shape == kSensorShapeSphere || sensor.shape == kSensorShapeBox);
+    if (!sensor.isActive || sensor.type != kSensorTypeScene) return false;
+    switch (sensor.shape) {
+        case kSensorShapeSphere:
+        case kSensorShapeBox:
+            return true;
+        case kSensorShapeCylinder:
+            break;
+    }
+    return false;
 }
 
 }  // namespace
@@ -134,15 +141,21 @@ void Scene::SearchSensorPairs(const SensorObject& a, const SensorObject& b) {
 }
 
 bool Scene::DoSensorsMeet(const SensorObject& a, uint32_t i, const SensorObject& b, uint32_t j) {
-    const bool isABox = a.sensors[i].shape == kSensorShapeBox, isBBox = b.sensors[j].shape == kSensorShapeBox;
-    if (isABox && isBBox) {
-        const OrientedBox first(*a.object, i), second(*b.object, j);
-        return Math::TestOBBIntersection(first.halfSizes, first.center, first.axes, second.halfSizes,
-                                         second.center, second.axes);
+    const bool isBBox = b.sensors[j].shape == kSensorShapeBox;
+    switch (a.sensors[i].shape) {
+        case kSensorShapeSphere:
+            if (isBBox) return DoesSphereMeetBox(a.spheres[i], *b.object, j);
+            return a.spheres[i].Intersect(b.spheres[j]);
+        case kSensorShapeBox: {
+            if (!isBBox) return DoesSphereMeetBox(b.spheres[j], *a.object, i);
+            const OrientedBox first(*a.object, i), second(*b.object, j);
+            return Math::TestOBBIntersection(first.halfSizes, first.center, first.axes, second.halfSizes,
+                                             second.center, second.axes);
+        }
+        case kSensorShapeCylinder:
+            break;
     }
-    if (isABox) return DoesSphereMeetBox(b.spheres[j], *a.object, i);
-    if (isBBox) return DoesSphereMeetBox(a.spheres[i], *b.object, j);
-    return a.spheres[i].Intersect(b.spheres[j]);
+    return false;
 }
 
 void Scene::SendSensorEvents(MessageManager& messages, const SensorPair& pair, bool didMeet,

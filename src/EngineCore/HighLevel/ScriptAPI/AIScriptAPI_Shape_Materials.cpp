@@ -139,6 +139,9 @@ template <GFXMaterial::Map kMap>
 std::tuple<Vector2, float> GetRotation(const OldOverrides& overrides) {
     return {overrides->mappings[kMap].pivot, overrides->mappings[kMap].angle};
 }
+struct RadianUnit {
+    static constexpr const char* kName = "radians";
+};
 
 /// The one that shows as the base map.
 GFXMovie* FindMovie(const GFXMeshInstance& instance, uint32_t subset) {
@@ -268,13 +271,13 @@ constinit const ScriptFunction kShapeMaterialFunctions[] = {
     {"getMeshSubsetMaterialEffectMap0AdditionalUVScale", "u, v", "hObject, nSubsetIndex",
      GetMapping<kBase, &Mapping::scale>, Else<1, 1>},
     {"getMeshSubsetMaterialEffectMap0AdditionalUVRotation", "nCenterU, nCenterV, nAngle",
-     "hObject, nSubsetIndex", Call<GetRotation<kBase>>},
+     "hObject, nSubsetIndex", Call<GetRotation<kBase>>, RadianUnit()},
     {"getMeshSubsetMaterialEffectMap1AdditionalUVOffset", "u, v", "hObject, nSubsetIndex",
      GetMapping<kEffect, &Mapping::offset>},
     {"getMeshSubsetMaterialEffectMap1AdditionalUVScale", "u, v", "hObject, nSubsetIndex",
      GetMapping<kEffect, &Mapping::scale>, Else<1, 1>},
     {"getMeshSubsetMaterialEffectMap1AdditionalUVRotation", "nCenterU, nCenterV, nAngle",
-     "hObject, nSubsetIndex", Call<GetRotation<kEffect>>},
+     "hObject, nSubsetIndex", Call<GetRotation<kEffect>>, RadianUnit()},
 
     {"playMeshSubsetMaterialEffectMap0Movie", "", "hObject, nSubsetIndex",
      [](const Movie& movie) { movie->Play(); }},

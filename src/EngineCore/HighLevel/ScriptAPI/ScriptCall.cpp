@@ -14,9 +14,10 @@ namespace {
 /// For arguments that were not given.
 constexpr VRNX::AIVariable kMissing{};
 
-/// Null for a function that isn't the engine's own.
+/// Null for a function that isn't the engine's own, and for those that models offer under other names.
 const ScriptPackage* FindPackage(const ScriptAPIFunction& function) {
     for (const ScriptPackage* package : AIScriptAPI::GetEnginePackages()) {
+        if (package == &AIScriptAPI_AI) continue;
         for (uint32_t i = 0; i < package->GetFunctionsCount(); ++i)
             if (package->GetFunctionAt(i) == &function) return package;
     }
@@ -160,7 +161,7 @@ int ScriptCall::Finish() const {
 }
 
 void ScriptCall::PushFunction(lua_State* lua, const ScriptAPIFunction& function, bool givesHints) {
-    const ScriptPackage* package = givesHints && function.flag == 0 ? FindPackage(function) : nullptr;
+    const ScriptPackage* package = givesHints ? FindPackage(function) : nullptr;
     if (!package) return lua_pushcfunction(lua, function.luaFunction);
     lua_pushlightuserdata(lua, const_cast<ScriptPackage*>(package));
     lua_pushlightuserdata(lua, const_cast<ScriptAPIFunction*>(&function));
@@ -191,9 +192,11 @@ void ScriptCall::Hint(const char* text) const {
     lua_pushplace(m_lua);
     String line = lua_tostring(m_lua, -1);
     lua_pop(m_lua, 1);
-    // Those of models, such as their variables, are not documented.
-    if (function)
-        line += String().Format("%s.%s ( %s ) ", package->GetName(), function->name, function->arguments);
+    if (function) {
+        line += String().Format("%s.%s ", package->GetName(), function->name);
+        // Those that aren't documented may have no texts.
+        if (*function->arguments) line += String().Format("( %s ) ", function->arguments);
+    }
     stack->WarnOnce(line += text);
 }
 

@@ -17,6 +17,7 @@ SNDMusic::~SNDMusic() {
 
 std::unique_ptr<SNDSource> SNDMusic::CreateSource() const {
     if (!m_file) return nullptr;
+    // Vorbis has a decoder of its own, as libsndfile crashes on damaged code books.
     const bool isOgg = OGGMemoryFile::IsOgg(m_file->GetData(), m_file->GetSize());
     return isOgg ? SNDOggSource::Create(m_file) : SNDFileSource::Create(m_file);
 }

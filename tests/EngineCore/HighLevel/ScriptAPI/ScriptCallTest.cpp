@@ -61,8 +61,9 @@ TEST_F(ScriptHintsTest, TellsOnceOfEachCallThatGoesWrong) {
         "0, false or nil",
         "[Handler] M.run (line 19): the variable 'nCount' can't hold such a value",
         "[Handler] M.run (line 20): hud.setLabelText ( hComponent, sText ) is for components of another type",
+        "[Handler] M.run (line 21): dynamics.addConstantForce did nothing: argument 1 lacks what it needs",
         // When the handler runs again.
-        "[Handler] M.run (line 22): object.isVisible ( hObject ) got a handle that has ended with its event: "
+        "[Handler] M.run (line 23): object.isVisible ( hObject ) got a handle that has ended with its event: "
         "keep objects in a table, or by their tags",
     };
     // Whoever asks for a result learns it from that.
@@ -76,6 +77,7 @@ TEST_F(ScriptHintsTest, TellsOnceOfEachCallThatGoesWrong) {
                   "object.setVisible ( hSelf )\n"
                   "this.nCount ( hSelf )\n"
                   "hud.setLabelText ( hud.newComponent ( nil, hud.kComponentTypePicture ), '' )\n"
+                  "dynamics.addConstantForce ( hSelf, 0, 1, 0, object.kGlobalSpace )\n"
                   "hKept = hKept or hSelf\n"
                   "object.isVisible ( hKept )"),
               lines);
