@@ -48,7 +48,8 @@ void GameEnvironments::SetRoot(const String& path) {
 void GameEnvironments::SetGame(Game* game) {
     WriteAll();
     // The disk may have room by now.
-    for (const auto& [path, environment] : std::map(m_refused)) Change(path, [](SavedEnvironment&) {});
+    for (const Path& path : std::set(m_refused)) Change(path, [](SavedEnvironment&) {});
+    std::erase_if(m_last, [this](const auto& last) { return !m_refused.contains(last.first); });
     m_game = game;
     m_missed.clear();
     // What has come was for the former one.
@@ -58,6 +59,7 @@ void GameEnvironments::SetGame(Game* game) {
     Buffer account;
     FileUtils::LoadFileBuffer(GetFolder() + kAccountFile, account);
     m_lastAccountID = 0;
+    m_isAccountWritten = true;
     if (account.GetSize() == sizeof(m_lastAccountID))
         std::memcpy(&m_lastAccountID, account.GetData(), sizeof(m_lastAccountID));
 
@@ -91,12 +93,10 @@ uint32_t GameEnvironments::GetAccountID() const {
 }
 
 void GameEnvironments::WriteLastAccount() {
-    const uint32_t id = GetAccountID();
-    if (id == m_lastAccountID) return;
-    m_lastAccountID = id;
+    m_lastAccountID = GetAccountID();
     Buffer file;
-    file.AddData(sizeof(id), &id);
-    FileUtils::SaveFileBuffer(GetFolder() + kAccountFile, file);
+    file.AddData(sizeof(m_lastAccountID), &m_lastAccountID);
+    m_isAccountWritten = FileUtils::SaveFileBuffer(GetFolder() + kAccountFile, file);
 }
 
 String GameEnvironments::GetFolder() const {
@@ -114,18 +114,21 @@ GamePlayer* GameEnvironments::GetPlayer(const Path& path) const {
     return m_game && path.own.BeginsBy(GetFolder()) ? m_game->GetCurrentPlayer() : nullptr;
 }
 
-SavedEnvironment::FileState GameEnvironments::Read(const Path& path, SavedEnvironment& environment) const {
-    const auto refused = m_refused.find(path);
-    if (refused != m_refused.end()) {
-        environment = refused->second;
-        return SavedEnvironment::kThere;
+SavedEnvironment::FileState GameEnvironments::Read(const Path& path, SavedEnvironment& environment) {
+    using enum SavedEnvironment::FileState;
+    auto state = m_refused.contains(path) ? kUnknown : environment.Load(path.own);
+    const bool isDiskAway = state == kMissing && !FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
+    const auto last = m_last.find(path);
+    if (last != m_last.end() && (state == kUnknown || isDiskAway)) {
+        environment = last->second;
+        return kThere;
     }
-    const SavedEnvironment::FileState own = environment.Load(path.own);
-    if (own != SavedEnvironment::kMissing) return own;
-    const SavedEnvironment::FileState former = environment.Load(path.former);
+    if (state == kThere) m_last[path] = environment;
+    if (state != kMissing || path.own == path.former) return state;
+    state = Read({path.former, path.former}, environment);
     // An account's server counts more than what was played without a login.
     environment.ForgetServer();
-    return former;
+    return state;
 }
 
 std::optional<SavedEnvironment> GameEnvironments::Change(
@@ -135,10 +138,14 @@ std::optional<SavedEnvironment> GameEnvironments::Change(
     SavedEnvironment environment;
     if (Read(path, environment) == SavedEnvironment::kUnknown) return {};
     change(environment);
-    if (environment.Save(path.own))
-        m_refused.erase(path);
-    else
-        m_refused[path] = environment;
+    m_last[path] = environment;
+    if (!environment.Save(path.own)) {
+        m_refused.insert(path);
+        return environment;
+    }
+    m_refused.erase(path);
+    // The disk has room again.
+    if (m_game && !m_isAccountWritten) WriteLastAccount();
     return environment;
 }
 
@@ -158,7 +165,7 @@ bool GameEnvironments::Save(GamePlayer* user, const String& name, const Pattern&
 }
 
 void GameEnvironments::WriteAll() {
-    if (m_game) WriteLastAccount();
+    if (m_game && GetAccountID() != m_lastAccountID) WriteLastAccount();
     for (const auto& entry : std::exchange(m_unwritten, {})) {
         const Path& path = entry.first;
         const Unwritten& unwritten = entry.second;

@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "ClientCore/Game/SavedEnvironment.h"
@@ -83,7 +84,7 @@ private:
     /// Null when another game is played, or none.
     EngineCore::GamePlayer* GetPlayer(const Path& path) const;
     void WriteLastAccount();
-    SavedEnvironment::FileState Read(const Path& path, SavedEnvironment& environment) const;
+    SavedEnvironment::FileState Read(const Path& path, SavedEnvironment& environment);
     /// False while it has to wait for the disk.
     bool TakeXML(const EngineCore::XMLNode& environment);
 
@@ -92,9 +93,12 @@ private:
     uint32_t m_accountID = 0;
     /// Of the game, who had environments at a server here last.
     uint32_t m_lastAccountID = 0;
+    bool m_isAccountWritten = true;
     std::map<Path, Unwritten> m_unwritten;
-    /// What the disk hasn't taken.
-    std::map<Path, SavedEnvironment> m_refused;
+    /// As they were read or written last, for a disk that can't tell or take them for a while.
+    std::map<Path, SavedEnvironment> m_last;
+    /// What it hasn't taken.
+    std::set<Path> m_refused;
     /// What the game hasn't heard yet of a server's changes.
     std::map<Path, SavedEnvironment::FormerValues> m_missed;
     EngineCore::XMLObject m_xml;

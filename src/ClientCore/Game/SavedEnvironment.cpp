@@ -260,8 +260,14 @@ void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNam
                                       FormerValues& missed) {
     for (const String& name : Find(server, names)) {
         const AIVariable &told = GetValue(server, name), &own = GetValue(variables, name);
-        if (AreSame(told, own) || IsFormer(unsent, name, told)) continue;
+        if (AreSame(told, own)) continue;
         if (Array<AIVariable>* former = unsent.Get(name)) {
+            AIVariable* known = std::ranges::find_if(*former, [&](auto& one) { return AreSame(one, told); });
+            if (known != former->end()) {
+                // What the server has isn't forgotten, however often it refuses what is newer.
+                std::rotate(former->begin(), known, known + 1);
+                continue;
+            }
             const bool isNew = IsNone((*former)[0]), hasGoneOut = AreSame(former->GetLast(), own);
             if (!isNew && !hasGoneOut) {
                 AddFormerValue(*former, told);

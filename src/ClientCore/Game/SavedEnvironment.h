@@ -42,8 +42,8 @@ void SetVariableStatus(EngineCore::GamePlayer& user, const VariableNames& names,
 /// players know the first list.
 struct SavedEnvironment {
     using Variables = EngineCore::GamePlayer::Environment;
-    /// Of each variable in the order in which they were replaced, and at least one. The first is none where
-    /// there was none, or nobody knows.
+    /// Of each variable at least one. The first is what the other side had when it was heard last, and none
+    /// where there was none, or nobody knows. The others follow in the order in which they were replaced.
     using FormerValues = EngineCore::StringHashTable<EngineCore::Array<EngineCore::AIVariable>>;
 
     /// While it lives, other players on this device leave the folder's environments alone. One at a time.

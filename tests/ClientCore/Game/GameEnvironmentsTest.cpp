@@ -20,6 +20,25 @@ using namespace EngineCore;
 
 namespace {
 
+/// While it lives, files can't grow, or no more can be opened.
+class Shortage {
+public:
+    explicit Shortage(__rlimit_resource_t resource) : m_resource(resource) {
+        getrlimit(resource, &m_limit);
+        const rlimit none = {0, m_limit.rlim_max};
+        setrlimit(resource, &none);
+    }
+    ~Shortage() {
+        setrlimit(m_resource, &m_limit);
+        std::signal(SIGXFSZ, m_handler);
+    }
+
+private:
+    const __rlimit_resource_t m_resource;
+    rlimit m_limit;
+    void (*const m_handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
 class GameEnvironmentsTest : public Testing::AITest {
 protected:
     GameEnvironmentsTest() {
@@ -31,6 +50,14 @@ protected:
     GamePlayer& GetUser() { return *m_game->GetCurrentPlayer(); }
     void SetNumber(const char* name, float number) {
         GetUser().AddEnvironmentVariable(name)->SetNumberValue(number);
+    }
+    /// Tells 5 lives.
+    void Login() {
+        m_game->SetCurrentPlayerEnvironmentURL("http://127.0.0.1:1/");
+        m_environments.SetAccountID(12);
+        m_environments.GetXML().CreateFromString(
+            "<a><VE i=\"12\" n=\"One\"><V t=\"1\" n=\"lives\">5</V></VE></a>");
+        m_manager.RunOneFrame();
     }
     /// The user's variables and their numbers.
     std::string GetNumbers() {
@@ -250,30 +277,61 @@ TEST_F(GameEnvironmentsTest, AnOpenGameDoesNotUndoWhatItHasMissed) {
     EXPECT_EQ(GetNumbers(), "lives=9 score=11 sword=9 ");
 }
 
-TEST_F(GameEnvironmentsTest, AServerSaysNothingNewWhileTheFileCannotBeRead) {
-    m_game->SetCurrentPlayerEnvironmentURL("http://127.0.0.1:1/");
-    GetUser().SetEnvironmentName("One");
-    SavedEnvironment::Variables server;
-    server.AddEmpty("lives");
-    server.Get("lives")->SetNumberValue(5);
-    m_environments.TakeFromServer(m_environments.GetPath("One"), server, {"*"});
+TEST_F(GameEnvironmentsTest, NothingHappensToAFileThatCannotBeReadForAMoment) {
+    Login();
     SetNumber("lives", 7);
     EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
-    rlimit limit;
-    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
-    const rlimit none = {0, limit.rlim_max};
-    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
-    m_environments.TakeFromServer(m_environments.GetPath("One"), server, {"*"});
-    // A login tells it, too.
-    m_environments.GetXML().CreateFromString(
-        ("<a><VE i=\"" + std::to_string(m_game->GetCurrentPlayerID()) +
-         "\" n=\"One\"><V t=\"1\" n=\"lives\">5</V><V t=\"1\" n=\"score\">10</V></VE></a>")
-            .c_str());
-    m_manager.RunOneFrame();
-    setrlimit(RLIMIT_NOFILE, &limit);
-    EXPECT_EQ(GetNumbers(), "lives=7 ");
-    m_manager.RunOneFrame();
-    EXPECT_EQ(GetNumbers(), "lives=7 score=10 ");
+    // The next game may begin in that moment, and knows nothing yet.
+    for (const bool isNew : {false, true}) {
+        if (isNew) {
+            m_manager.SetGame(nullptr);
+            m_manager.SetGame(m_game);
+            GetUser().RemoveAllEnvironmentVariables();
+        }
+        {
+            const Shortage shortage(RLIMIT_NOFILE);
+            Login();
+            EXPECT_EQ(GetNumbers(), isNew ? "" : "lives=7 ");
+            SetNumber("score", 10);
+            m_game->SaveCurrentPlayerEnvironmentVariable("score");
+            m_environments.WriteAll();
+            EXPECT_EQ(GetUser().GetEnvironment().Get("score")->GetStatus(), kNone);
+        }
+        m_manager.RunOneFrame();
+        EXPECT_EQ(GetNumbers(), "lives=7 score=10 ");
+        m_environments.WriteAll();
+        EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+        EXPECT_EQ(GetNumbers(), "lives=7 score=10 ");
+        GetUser().RemoveEnvironmentVariable("score");
+        EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    }
+}
+
+TEST_F(GameEnvironmentsTest, ALoginBringsNothingBack) {
+    Login();
+    EXPECT_EQ(GetNumbers(), "lives=5 ");
+    GetUser().RemoveEnvironmentVariable("lives");
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    Login();
+    EXPECT_EQ(GetNumbers(), "");
+}
+
+TEST_F(GameEnvironmentsTest, AnAccountIsKnownLaterThoughTheDiskWasFull) {
+    const Testing::LogCapture log;
+    {
+        const Shortage shortage(RLIMIT_FSIZE);
+        Login();
+        m_environments.WriteAll();
+    }
+    SetNumber("lives", 3);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    // The next day, without a network.
+    m_manager.SetGame(nullptr);
+    m_environments.SetAccountID(0);
+    m_manager.SetGame(m_game);
+    GetUser().RemoveAllEnvironmentVariables();
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "lives=3 ");
 }
 
 TEST_F(GameEnvironmentsTest, KeepsEnvironmentsThatItCannotRead) {
@@ -300,15 +358,10 @@ TEST_F(GameEnvironmentsTest, WhatCannotBeWrittenLeavesTheOldFile) {
         for (const std::string& old : {whole, std::string("damaged")}) {
             Testing::LogCapture log;
             m_folder.Write("Saves/Test/One.qms", old);
-            rlimit limit;
-            ASSERT_EQ(getrlimit(resource, &limit), 0);
-            const rlimit none = {0, limit.rlim_max};
-            const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-            ASSERT_EQ(setrlimit(resource, &none), 0);
-            const bool isSaved = m_environments.Save(&GetUser(), "One");
-            setrlimit(resource, &limit);
-            std::signal(SIGXFSZ, handler);
-            EXPECT_FALSE(isSaved);
+            {
+                const Shortage shortage(resource);
+                EXPECT_FALSE(m_environments.Save(&GetUser(), "One"));
+            }
             EXPECT_EQ(m_folder.Read("Saves/Test/One.qms"), old);
             std::filesystem::directory_iterator files(m_folder / "Saves/Test");
             EXPECT_EQ(std::distance(files, {}), 1);
@@ -328,6 +381,9 @@ TEST_F(GameEnvironmentsTest, WhatTheDiskRefusesIsWrittenWhenTheGameEnds) {
     m_game->SaveCurrentPlayerEnvironmentVariable("lives");
     m_environments.WriteAll();
     EXPECT_EQ(GetUser().GetEnvironment().Get("lives")->GetStatus(), kNone);
+    // What it has is known all the same.
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "lives=4 score=10 ");
     std::filesystem::remove(m_folder / "Saves");
     std::filesystem::rename(m_folder / "Away", m_folder / "Saves");
     m_manager.SetGame(nullptr);

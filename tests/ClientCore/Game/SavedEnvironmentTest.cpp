@@ -41,6 +41,8 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
         {"t1 s2 o s3 o s4 t2", 4, true},
         {"s1 o s2 o s3 q o t2", 3, true},
         {"s1 o s0 o s2 t0", 2, true},
+        // It has taken one, and refuses all that come later.
+        {"t1 s2 o s3 o t2 s4 o t2 s5 o t2 s3 o t2 s4 o t2 s5 o t2 s3 o t2 s4 o t2 s5 o t2", 5, true},
         // What a new device began with never arrived, and another one had the variable all the time.
         {"s1 o s2 t3", 3, false},
         // Whoever saves the same again has changed nothing.
