@@ -114,39 +114,41 @@ GamePlayer* GameEnvironments::GetPlayer(const Path& path) const {
     return m_game && path.own.BeginsBy(GetFolder()) ? m_game->GetCurrentPlayer() : nullptr;
 }
 
-SavedEnvironment::FileState GameEnvironments::Read(const Path& path, SavedEnvironment& environment) {
+SavedEnvironment::FileState GameEnvironments::Read(const Path& path) {
     using enum SavedEnvironment::FileState;
-    auto state = m_refused.contains(path) ? kUnknown : environment.Load(path.own);
+    if (m_refused.contains(path)) return kThere;
+    SavedEnvironment environment;
+    auto state = environment.Load(path.own);
     const bool isDiskAway = state == kMissing && !FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
-    const auto last = m_last.find(path);
-    if (last != m_last.end() && (state == kUnknown || isDiskAway)) {
-        environment = last->second;
-        return kThere;
+    if (m_last.contains(path) && (state == kUnknown || isDiskAway)) return kThere;
+    if (state == kMissing && path.own != path.former) {
+        state = Read({path.former, path.former});
+        // An account's server counts more than what was played without a login.
+        if (state == kThere) environment = m_last[{path.former, path.former}];
+        environment.ForgetServer();
     }
-    if (state == kThere) m_last[path] = environment;
-    if (state != kMissing || path.own == path.former) return state;
-    state = Read({path.former, path.former}, environment);
-    // An account's server counts more than what was played without a login.
-    environment.ForgetServer();
+    if (state == kThere)
+        m_last[path] = std::move(environment);
+    else
+        m_last.erase(path);
     return state;
 }
 
-std::optional<SavedEnvironment> GameEnvironments::Change(
-    const Path& path, const std::function<void(SavedEnvironment&)>& change) {
+const SavedEnvironment* GameEnvironments::Change(const Path& path,
+                                                 const std::function<void(SavedEnvironment&)>& change) {
     FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
     const SavedEnvironment::Lock lock(path.own);
-    SavedEnvironment environment;
-    if (Read(path, environment) == SavedEnvironment::kUnknown) return {};
+    if (Read(path) == SavedEnvironment::kUnknown) return nullptr;
+    SavedEnvironment& environment = m_last[path];
     change(environment);
-    m_last[path] = environment;
     if (!environment.Save(path.own)) {
         m_refused.insert(path);
-        return environment;
+        return &environment;
     }
     m_refused.erase(path);
     // The disk has room again.
     if (m_game && !m_isAccountWritten) WriteLastAccount();
-    return environment;
+    return &environment;
 }
 
 bool GameEnvironments::Save(GamePlayer* user, const String& name, const Pattern& pattern) {
@@ -170,7 +172,7 @@ void GameEnvironments::WriteAll() {
         const Path& path = entry.first;
         const Unwritten& unwritten = entry.second;
         // The other variables stay as they were saved.
-        const std::optional<SavedEnvironment> saved = Change(path, [&](SavedEnvironment& file) {
+        const SavedEnvironment* saved = Change(path, [&](SavedEnvironment& file) {
             file.TakeFromUser(unwritten.content.variables, unwritten.names, m_missed[path]);
             file.title = unwritten.content.title;
             file.description = unwritten.content.description;
@@ -179,8 +181,9 @@ void GameEnvironments::WriteAll() {
         GamePlayer* user = GetPlayer(path);
         if (!user) continue;
         SetVariableStatus(*user, unwritten.names, saved && !m_refused.contains(path) ? kReady : kNone);
-        if (saved && !saved->unsent.IsEmpty() && m_server && m_server->Save(unwritten.name))
-            SetVariableStatus(*user, saved->GetUnsentNames(), kSaving);
+        const VariableNames unsent = saved ? saved->GetUnsentNames() : VariableNames();
+        if (!unsent.empty() && m_server && m_server->Save(unwritten.name))
+            SetVariableStatus(*user, unsent, kSaving);
     }
 }
 
@@ -188,12 +191,11 @@ bool GameEnvironments::Load(GamePlayer* user, const String& name, const Pattern&
     WriteAll();
     const VariableNames names = {pattern ? pattern->GetText() : "*"};
     const Path path = GetPath(name);
-    SavedEnvironment saved;
-    const bool isLoaded = Read(path, saved) == SavedEnvironment::kThere;
-    saved.GiveToUser(*user, names, m_missed[path]);
+    const bool isLoaded = Read(path) == SavedEnvironment::kThere;
+    if (isLoaded) m_last[path].GiveToUser(*user, names, m_missed[path]);
     if (isLoaded && !pattern) {
-        user->SetEnvironmentTitle(saved.title);
-        user->SetEnvironmentDescription(saved.description);
+        user->SetEnvironmentTitle(m_last[path].title);
+        user->SetEnvironmentDescription(m_last[path].description);
     }
     // What it answers comes later.
     if (!m_server || !m_server->Load(name, names)) return isLoaded;
@@ -203,12 +205,12 @@ bool GameEnvironments::Load(GamePlayer* user, const String& name, const Pattern&
     return true;
 }
 
-std::optional<SavedEnvironment> GameEnvironments::TakeFromServer(const Path& path,
-                                                                 const SavedEnvironment::Variables& server,
-                                                                 const VariableNames& names) {
+const SavedEnvironment* GameEnvironments::TakeFromServer(const Path& path,
+                                                         const SavedEnvironment::Variables& server,
+                                                         const VariableNames& names) {
     // What waits was made from what the device had until now, not from the server's.
     WriteAll();
-    const std::optional<SavedEnvironment> saved = Change(path, [&](SavedEnvironment& environment) {
+    const SavedEnvironment* saved = Change(path, [&](SavedEnvironment& environment) {
         environment.TakeFromServer(server, names, m_missed[path]);
     });
     GamePlayer* user = GetPlayer(path);
@@ -223,10 +225,9 @@ std::optional<SavedEnvironment> GameEnvironments::TakeFromServer(const Path& pat
 void GameEnvironments::EndTransfer(const Path& path, VariableStatus status) {
     GamePlayer* user = GetPlayer(path);
     if (!user) return;
-    SavedEnvironment saved;
     if (status == kSaving) {
-        const bool isThere = Read(path, saved) == SavedEnvironment::kThere;
-        SetVariableStatus(*user, isThere ? saved.GetUnsentNames() : VariableNames{"*"}, kNone, status);
+        const bool isThere = Read(path) == SavedEnvironment::kThere;
+        SetVariableStatus(*user, isThere ? m_last[path].GetUnsentNames() : VariableNames{"*"}, kNone, status);
     }
     SetVariableStatus(*user, {"*"}, kReady, status);
 }
@@ -246,13 +247,12 @@ bool GameEnvironments::TakeXML(const XMLNode& environment) {
     const Path path = GetPath(name);
     const String formerName = user->GetEnvironmentName();
     user->SetEnvironmentName(name);
-    const std::optional<SavedEnvironment> saved =
-        TakeFromServer(path, MessageBuilder::ReadVariables(environment), {"*"});
+    const SavedEnvironment* saved = TakeFromServer(path, MessageBuilder::ReadVariables(environment), {"*"});
     if (saved)
         saved->GiveToUser(*user, {"*"}, m_missed[path]);
     else
         user->SetEnvironmentName(formerName);
-    return saved.has_value();
+    return saved;
 }
 
 }  // namespace Corvane::ClientCore

@@ -55,17 +55,13 @@ public:
 
     /// Null for none.
     void SetServer(EnvironmentServer* server) { m_server = server; }
-    // These two give what the file is now. While the disk can't tell what it has, they change nothing and
-    // give nothing.
-
     /// Reads the file, and writes it again. What the disk refuses counts in place of the file, until the next
-    /// change or the end of the game gets it there.
-    std::optional<SavedEnvironment> Change(const Path& path,
-                                           const std::function<void(SavedEnvironment&)>& change);
-    /// What the server has goes into the file, and into the game if that plays it.
-    std::optional<SavedEnvironment> TakeFromServer(const Path& path,
-                                                   const SavedEnvironment::Variables& server,
-                                                   const VariableNames& names);
+    /// change or the end of the game gets it there. Gives what the file is now, until the next call; null,
+    /// without a change, while nobody knows what the disk has.
+    const SavedEnvironment* Change(const Path& path, const std::function<void(SavedEnvironment&)>& change);
+    /// The same for what the server has. It also goes into the game, if that plays the environment.
+    const SavedEnvironment* TakeFromServer(const Path& path, const SavedEnvironment::Variables& server,
+                                           const VariableNames& names);
     /// Tells the game that a load or a save has ended. What the server still lacks has failed.
     void EndTransfer(const Path& path, VariableStatus status);
     /// Takes documents; the next frame applies the player environments in them.
@@ -84,7 +80,8 @@ private:
     /// Null when another game is played, or none.
     EngineCore::GamePlayer* GetPlayer(const Path& path) const;
     void WriteLastAccount();
-    SavedEnvironment::FileState Read(const Path& path, SavedEnvironment& environment);
+    /// What is there stands in `m_last` then.
+    SavedEnvironment::FileState Read(const Path& path);
     /// False while it has to wait for the disk.
     bool TakeXML(const EngineCore::XMLNode& environment);
 
@@ -95,7 +92,7 @@ private:
     uint32_t m_lastAccountID = 0;
     bool m_isAccountWritten = true;
     std::map<Path, Unwritten> m_unwritten;
-    /// As they were read or written last, for a disk that can't tell or take them for a while.
+    /// As they were read or written last: a disk may not tell or take them for a while.
     std::map<Path, SavedEnvironment> m_last;
     /// What it hasn't taken.
     std::set<Path> m_refused;

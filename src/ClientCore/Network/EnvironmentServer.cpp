@@ -53,17 +53,17 @@ void EnvironmentServer::Synchronize(const Subject& subject, bool isSent, const A
         Answer answer = taken;
         if (!Read(subject, ended, answer) && !isNothingThere) return End(subject);
 
-        std::optional<SavedEnvironment> saved;
         if (answer) {
-            saved = m_environments.TakeFromServer(subject.path, *answer, {"*"});
+            const SavedEnvironment* saved = m_environments.TakeFromServer(subject.path, *answer, {"*"});
             if (!saved || saved->unsent.IsEmpty()) return End(subject);
         }
-        if (!isSent) saved = m_environments.Change(subject.path, &SavedEnvironment::NoteSent);
-        if (isSent || !saved) return End(subject);
+        const SavedEnvironment* sent =
+            isSent ? nullptr : m_environments.Change(subject.path, &SavedEnvironment::NoteSent);
+        if (!sent) return End(subject);
+        SavedEnvironment::Variables variables = sent->variables;
         // What is gone here is empty there.
-        for (uint32_t i = 0; answer && i < answer->GetCount(); ++i)
-            saved->variables.AddEmpty(answer->GetKeyAt(i));
-        Post(subject, saved->variables);
+        for (uint32_t i = 0; answer && i < answer->GetCount(); ++i) variables.AddEmpty(answer->GetKeyAt(i));
+        Post(subject, variables);
     });
 }
 
@@ -103,8 +103,8 @@ bool EnvironmentServer::Load(const String& name, const VariableNames& names) {
         m_load = nullptr;
         Answer answer;
         Read(subject, ended, answer);
-        std::optional<SavedEnvironment> saved;
-        if (answer) saved = m_environments.TakeFromServer(subject.path, *answer, m_loadedNames);
+        const SavedEnvironment* saved =
+            answer ? m_environments.TakeFromServer(subject.path, *answer, m_loadedNames) : nullptr;
         m_environments.EndTransfer(subject.path, kLoading);
         // What was played without a network.
         if (saved && !saved->unsent.IsEmpty() && IsCurrent(subject)) Save(subject.name);
