@@ -122,9 +122,10 @@ SavedEnvironment::FileState GameEnvironments::Read(const Path& path) {
     const bool isDiskAway = state == kMissing && !FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
     if (m_last.contains(path) && (state == kUnknown || isDiskAway)) return kThere;
     if (state == kMissing && path.own != path.former) {
-        state = Read({path.former, path.former});
+        const Path former = {path.former, path.former};
+        state = Read(former);
+        if (state == kThere) environment = m_last[former];
         // An account's server counts more than what was played without a login.
-        if (state == kThere) environment = m_last[{path.former, path.former}];
         environment.ForgetServer();
     }
     if (state == kThere)

@@ -32,8 +32,8 @@ void SetVariableStatus(EngineCore::GamePlayer& user, const VariableNames& names,
 /// A new device can't know what the server had: what a game begins with there gives way to it. So does what
 /// was played without a login.
 ///
-/// Two things can still get lost: what one of two devices sends within the same few milliseconds, as servers
-/// take whole environments, and a value that is set back to an earlier one while nobody hears that it
+/// Two things can still get lost: what another device sends between this one's question and its post, as
+/// servers take whole environments; and a value that is set back to an earlier one while nobody hears that it
 /// arrived.
 ///
 /// The file: "CVEN", u32 version, u32 size of the content, and the content as a compressed block, which has a

@@ -105,8 +105,8 @@ bool SystemUtils::GetTemporaryDirectory(String& path) {
 
 void SystemUtils::SetWakeLock(bool locked) {
     // Nothing happens until the first change: a host may have a time-out of its own, or none.
-    static bool s_isLocked = false;
-    if (std::exchange(s_isLocked, locked) != locked) Host::SetScreenTimeoutEnabled(!locked);
+    static bool isLocked = false;
+    if (std::exchange(isLocked, locked) != locked) Host::SetScreenTimeoutEnabled(!locked);
 }
 
 void SystemUtils::SetScreenOrientation(uint32_t orientation) {
