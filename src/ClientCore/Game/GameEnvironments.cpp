@@ -246,14 +246,12 @@ bool GameEnvironments::TakeXML(const XMLNode& environment) {
     }
     // It comes with a login, and may be older than what its server still lacks.
     const Path path = GetPath(name);
-    const String formerName = user->GetEnvironmentName();
-    user->SetEnvironmentName(name);
     const SavedEnvironment* saved = TakeFromServer(path, MessageBuilder::ReadVariables(environment), {"*"});
-    if (saved)
-        saved->GiveToUser(*user, {"*"}, m_missed[path]);
-    else
-        user->SetEnvironmentName(formerName);
-    return saved;
+    if (!saved) return false;
+    user->SetEnvironmentName(name);
+    if (environment.GetChildCount() == 0) user->AddEnvironmentVariable("__Dummy__");
+    saved->GiveToUser(*user, {"*"}, m_missed[path]);
+    return true;
 }
 
 }  // namespace Corvane::ClientCore
