@@ -38,8 +38,8 @@ void SetVariableStatus(EngineCore::GamePlayer& user, const VariableNames& names,
 ///
 /// The file: "CVEN", u32 version, u32 size of the content, and the content as a compressed block, which has a
 /// check value of its own. The content: the title, the description, and two lists, `variables` and `unsent`.
-/// Each has a u32 count, then names and values; in the second, a name comes with each of its values. Earlier
-/// players know the first list.
+/// Each has a u32 count, then names and values; in the second, a name comes with each of its values. Files of
+/// earlier players may end behind the first list, or have more behind the second.
 struct SavedEnvironment {
     using Variables = EngineCore::GamePlayer::Environment;
     /// Of each variable at least one. The first is what the other side had when it was heard last, and none
