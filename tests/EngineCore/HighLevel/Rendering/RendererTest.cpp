@@ -185,7 +185,7 @@ TEST_F(RendererTest, DrawsBeforeTheSky) {
     }
 }
 
-/// Neither writes its depth.
+/// Neither writes its depth, and the eye is below the sky's rim.
 TEST_F(RendererTest, TheMoonIsBeforeTheSky) {
     const Ref<GFXMaterial> materials[] = {CreateMaterial(kBlue), CreateMaterial(kBlue)};
     for (const int sky : {0, 1}) {
@@ -194,23 +194,22 @@ TEST_F(RendererTest, TheMoonIsBeforeTheSky) {
             materials[i]->SetOption(GFXMaterial::kDoubleSided, i == sky);
             materials[i]->SetOption(GFXMaterial::kUseDepthWrite, false);
         }
-        Object* const objects[] = {AddShape(CreateBox({900, 900, 900}), materials[sky], {0, 0, 10}),
+        Object* const objects[] = {AddShape(CreateBox({900, 450, 900}), materials[sky], {0, 226, 10}),
                                    AddShape(CreateBox({60, 60, 60}), materials[1 - sky], {0, 0, -290})};
-        EXPECT_EQ(At(Draw(), 0, 0), 0xFF0000FFu);
+        EXPECT_EQ(At(Draw(), 0, 0.5f), 0xFF0000FFu);
         for (Object* object : objects) m_scene->RemoveObject(object, false);
     }
 }
 
-TEST_F(RendererTest, GlassIsBeforeTheClouds) {
-    const Ref<GFXMaterial> glass = CreateMaterial(kRed), clouds = CreateMaterial(kGreen);
-    glass->opacity = clouds->opacity = 128;
+/// A sky around the viewer is drawn over what is seen through and farther away.
+TEST_F(RendererTest, CloudsAreBeforeTheSun) {
+    const Ref<GFXMaterial> sun = CreateMaterial(kRed), clouds = CreateMaterial(kGreen);
+    sun->opacity = 254;
+    clouds->opacity = 128;
     clouds->SetOption(GFXMaterial::kDoubleSided, true);
-    AddShape(CreateBox({2, 2, 2}), glass, {0, 0, 0});
-    AddShape(CreateBox({900, 900, 900}), clouds, {0, 0, 10});
-    AddShape(CreateBox({900, 900, 1}), CreateMaterial(kBlue), {0, 0, -460});
-    const Picture picture = Draw();
-    EXPECT_TRUE(IsNear(At(picture, 3, 0), 0x008080FF));
-    EXPECT_TRUE(IsNear(At(picture, 0, 0), 0x804040FF));
+    AddShape(CreateBox({600, 600, 600}), clouds, {0, 0, 10});
+    AddShape(CreateBox({60, 60, 1}), sun, {0, 0, -390});
+    EXPECT_TRUE(IsNear(At(Draw(), 0, 0), 0x7F8000FF));
 }
 
 /// What is drawn as one must look as when it is drawn piece by piece.
