@@ -25,9 +25,11 @@ void PrintPackage(const ScriptPackage& package) {
                           function.GetUnit());
     }
     for (uint32_t i = 0; i < package.GetConstantsCount(); ++i) {
-        const ScriptAPIConstant& constant = *package.GetConstantAt(i);
-        if (constant.flag == 0)
-            std::printf("%s.%s = %g\n", package.GetName(), constant.name, constant.number);
+        const ScriptConstant& constant = *package.GetConstantAt(i);
+        if (constant.flag != 0) continue;
+        const char* note = constant.unit;
+        std::printf("%s.%s = %g%s%s\n", package.GetName(), constant.name, constant.number,
+                    *note ? "  -- " : "", note);
     }
 }
 
@@ -35,15 +37,16 @@ void PrintPackage(const ScriptPackage& package) {
 
 int main() {
     std::puts(
-        "-- The first letter of a name tells what it is: h a handle, s a text, n a number, b true or false,\n"
-        "-- k a constant of the package, v any of them. Results follow the colon.\n"
+        "-- The first letter of a name tells what it is: h a handle, t that of a table, s a text, n a\n"
+        "-- number, b true or false, k a constant of the package, v any of them. Results follow the colon.\n"
         "-- Times are in seconds, colours and levels go from 0 to 1, and bodies turn in radians a second.\n"
         "-- Other units stand behind the line. Percent are those of the screen, or of the component around,\n"
         "-- from the lower left corner.\n"
         "\n"
         "-- Events: an AI model handles those for which it has a function. Some come only to those of "
         "objects, or of\n"
-        "-- the user, as Main is. Places on the screen go from -1 to 1 here, with y upwards.");
+        "-- the user, as Main is. Places on the screen go from -1 to 1 here, with y upwards.\n"
+        "-- Every button of the mouse is number 0, and those of any gamepad are input.kJoypadButtonPS3...");
     for (const AIEvent& event : kAIEvents) {
         constexpr const char* kReceivers[] = {"function Model", "function ModelOfObject", "function Main"};
         PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");

@@ -315,7 +315,7 @@ constexpr ScriptConstant kConstants[] = {
     {"kOptionDynamicShadowsPCFSampleCount", kOptionDynamicShadowsPCFSampleCount},
     {"kOptionDynamicShadowsConstantSampling", kOptionDynamicShadowsConstantSampling},
     {"kOptionHardwareOcclusion", kOptionHardwareOcclusion},
-    {"kOptionAudioMasterVolume", kOptionAudioMasterVolume},
+    {"kOptionAudioMasterVolume", kOptionAudioMasterVolume, ByteUnit()},
     {"kOptionTexturesAnisotropyLevel", kOptionTexturesAnisotropyLevel},
     {"kOptionTexturesMipmapBias", kOptionTexturesMipmapBias},
     {"kOptionRenderingEnabled", kOptionRenderingEnabled},

@@ -33,11 +33,7 @@ constexpr ScriptFunction kFunctions[] = {
      [](SceneSoundManager& manager, float fadeTime) { manager.SetNextMusicAdditional(nullptr, fadeTime); }},
     {"setVolume", "", "hScene, nVolume, nFadeTime", Call<&SceneSoundManager::SetMusicVolume>},
     {"getPlaybackProgress", "nValue", "hScene", Call<&SceneSoundManager::GetCurrentMusicPlaybackProgress>},
-    // The name is a text, whatever its first letter says.
-    {"playAdditional", "bOK", "hScene, nMusicName, nFadeTime",
-     [](SceneSoundManager& manager, AnyArgument name, float fadeTime) {
-         return PlayAdditional(manager, name.Get<String>(), fadeTime);
-     }},
+    {"playAdditional", "bOK", "hScene, sMusicName, nFadeTime", Call<PlayAdditional>},
     {"enableSpectrumAnalyzer", "", "hScene, bEnable", [](SceneSoundManager&, bool) {}, kInternal},
     {"getSpectrumLevel", "nValue", "hScene, nFrequency", [](SceneSoundManager&, float) { return 0.0f; },
      kInternal},

@@ -10,9 +10,9 @@ namespace {
 
 using Projector = ObjectProjectorAttributes;
 
-/// The documentation has the name and the type of a map the wrong way round.
+/// Its name and its type.
 struct ProjectedMap {
-    static constexpr const char* kLetters = "ks";
+    static constexpr const char* kLetters = "sk";
     Ref<Resource> resource;
 };
 std::optional<ProjectedMap> ReadArgument(ArgumentType<ProjectedMap>, const ScriptCall& call,
@@ -44,7 +44,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"setMaxClipDistance", "", "hObject, nDistance", Call<&Projector::SetClipMax>},
     {"getMaxClipDistance", "nDistance", "hObject",
      [](const Projector& projector) { return projector.GetLens().clipMax; }},
-    {"setMap", "", "hObject, kMapName, sMapType",
+    {"setMap", "", "hObject, sMapName, kMapType",
      [](Projector& projector, const ProjectedMap& map) { projector.map = map.resource; }},
     {"playMapMovie", "", "hObject", [](const Movie& movie) { movie->Play(); }},
     {"pauseMapMovie", "", "hObject", [](const Movie& movie) { movie->Pause(); }},

@@ -285,10 +285,18 @@ private:
 struct ScriptConstant : ScriptAPIConstant {
     constexpr ScriptConstant(const char* name, float value)
         : ScriptAPIConstant{name, kNumber, value, nullptr, 0} {}
+    /// For one that tells the unit of another argument.
+    template <typename Unit>
+    requires requires { Unit::kName; }
+    constexpr ScriptConstant(const char* name, float value, Unit) : ScriptConstant(name, value) {
+        unit = Unit::kName;
+    }
     constexpr ScriptConstant(const char* name, float value, ScriptFunctionOption)
         : ScriptConstant(name, value) {
         flag = 1;
     }
+
+    const char* unit = "";
 };
 
 /// A package made of tables that live as long as the program.
@@ -321,7 +329,7 @@ public:
         for (; index >= table->size(); ++table) index -= uint32_t(table->size());
         return &(*table)[index];
     }
-    const ScriptAPIConstant* GetConstantAt(uint32_t index) const override { return &m_constants[index]; }
+    const ScriptConstant* GetConstantAt(uint32_t index) const override { return &m_constants[index]; }
 
     /// Hands over every function that plug-ins may call, and gives their number.
     uint32_t RegisterNatives(VRNX::AIEngineAPI* api) const {
