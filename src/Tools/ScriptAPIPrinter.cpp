@@ -1,9 +1,11 @@
 // corvane-api: prints what scripts can call and which events they can handle, a line for each.
 
 #include <cstdio>
+#include <string_view>
 
 #include "EngineCore/HighLevel/AI/AIEvent.h"
 #include "EngineCore/HighLevel/AI/AIStack.h"
+#include "EngineCore/HighLevel/HUD/HUDAction.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 
@@ -24,10 +26,17 @@ void PrintPackage(const ScriptPackage& package) {
             PrintFunction(package.GetName(), function.name, function.arguments, function.results,
                           function.GetUnit());
     }
+    if (&package == &AIScriptAPI_HUD) {
+        std::puts(
+            "-- Behind a type of command stand the arguments that hud.pushActionCommandArgument gives it.\n"
+            "-- Times are in milliseconds there, angles in degrees; levels and colours go from 0 to 255.");
+    }
     for (uint32_t i = 0; i < package.GetConstantsCount(); ++i) {
         const ScriptConstant& constant = *package.GetConstantAt(i);
         if (constant.flag != 0) continue;
-        const char* note = constant.unit;
+        const bool isCommand = std::string_view(constant.name).starts_with("kCommandType");
+        const char* note =
+            isCommand ? HUDAction::GetCommandArguments(uint32_t(constant.number)) : constant.unit;
         std::printf("%s.%s = %g%s%s\n", package.GetName(), constant.name, constant.number,
                     *note ? "  -- " : "", note);
     }

@@ -29,7 +29,7 @@ protected:
         // What scripts do wrong, or in vain.
         std::istringstream log(m_folder.Read("data/VRNClient.log"));
         for (std::string line; std::getline(log, line);)
-            EXPECT_THAT(line, ::testing::Not(::testing::ContainsRegex("!!! .*( AI m|\\(line )")));
+            EXPECT_THAT(line, ::testing::Not(::testing::ContainsRegex("!!! .*( AI m|HUD action |\\(line )")));
         unsetenv("CORVANE_HINTS");
         GLTest::TearDown();
     }

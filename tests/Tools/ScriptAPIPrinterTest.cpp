@@ -20,6 +20,7 @@ TEST(ScriptAPIPrinterTest, PrintsFunctionsConstantsAndEvents) {
              "object.setRotation ( hObject, nRx, nRy, nRz, kSpace )  -- degrees",
              "hud.getComponentPosition ( hComponent ) : nPosX, nPosY  -- percent",
              "hud.setComponentOpacity ( hComponent, nOpacity )  -- 0 to 255",
+             "hud.kCommandTypeSendEventToUser = 23  -- hUser, sAIModel, sHandler, ...",
              "application.kOptionAudioMasterVolume = 22  -- 0 to 255",
              // One of the package's later tables.
              "hud.setLabelText ( hComponent, sText )",

@@ -14,11 +14,11 @@ class HUDTimer;
 /// calls other actions, tells AI models.
 class HUDAction final : public HUDMember {
 public:
-    /// Positions and sizes are percentages of the parent, times milliseconds, angles degrees, and colours
-    /// four numbers from 0 to 255. An interpolation takes an `Interpolator` and a time after the new value.
+    /// `GetCommandArguments` tells what they take. Positions and sizes are percentages of the parent, times
+    /// milliseconds, angles degrees, and colours and levels numbers from 0 to 255.
     enum CommandType : uint8_t {
-        kCallAction = 2,         ///< action, whether to wait for its end, up to four arguments
-        kSendEventToObject = 3,  ///< object, AI model, handler, arguments
+        kCallAction = 2,
+        kSendEventToObject = 3,
         kSetVisible = 4,
         kSetActive = 5,
         kSetFocus = 6,
@@ -38,9 +38,9 @@ public:
         kPauseMovie = 20,
         kStopMovie = 21,
         kInterpolateProgressValue = 22,
-        kSendEventToUser = 23,  ///< user, AI model, handler, arguments
+        kSendEventToUser = 23,
         kStopAction = 24,
-        kPlaySound = 25,  ///< number, volume from 0 to 255
+        kPlaySound = 25,
         kSetBackgroundColor = 26,
         kSetForegroundColor = 27,
         kSetBorderColor = 28,
@@ -66,7 +66,6 @@ public:
         kSetHeight = 48,
         kMatchScreenSpaceWidth = 49,
         kMatchScreenSpaceHeight = 50,
-        // These end with the number of a register.
         kCopyEditTextToRegister = 51,
         kCopyTagToRegister = 52,
         kCopyCheckStateToRegister = 53,
@@ -122,6 +121,8 @@ public:
 
     // Writing the program: a command, its arguments, its end.
 
+    /// As the documentation names them; "" for a type that there isn't.
+    static const char* GetCommandArguments(uint32_t type);
     void BeginCommand(CommandType type);
     /// False, with a message, when no command is open.
     bool PushCommandArgument(const Value& value);
@@ -158,6 +159,8 @@ private:
     void GoToCommand(uint32_t position);
     /// False when the action has ended.
     bool RunOneFrame(float seconds);
+    /// Tells whoever makes the game when the next command won't get what it needs.
+    void HintAtArguments();
 
     Array<Command> m_commands;
     Value m_callArguments[kCallArgumentCount];

@@ -3,6 +3,7 @@
 
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/HUD/HUDCommandCall.h"
+#include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI_HUD.h"
 #include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
@@ -119,116 +120,158 @@ constexpr auto SendEvent = [](const Value& target, const String& aiModel, const 
                            object ? MessageManager::kObjectEvent : MessageManager::kUserEvent);
 };
 
+/// As `kLetters` has them. A colour has four channels here, and a register is a number.
+template <typename Parameter>
+constexpr const char* kArgumentLetters = kLetters<std::remove_cvref_t<Parameter>>;
+template <>
+constexpr const char* kArgumentLetters<GFXColor> = kLetters<ByteColor>;
+template <>
+constexpr const char* kArgumentLetters<Value&> = "n";
+
+template <typename Result, typename... Parameters>
+constexpr bool FitsArguments(Result (*)(Parameters...), const char* names) {
+    return (TakeNames(names, kArgumentLetters<Parameters>) && ...) && (!*names || *names == '.');
+}
+
 struct Command {
     HUDAction::CommandType type;
+    const char* arguments;
     bool (*run)(Call& call);
 
     template <typename Body>
-    constexpr Command(HUDAction::CommandType type, Body)
-        : type(type), run([](Call& call) { return call.Run(+Body()); }) {}
+    constexpr Command(HUDAction::CommandType type, const char* arguments, Body)
+        : type(type), arguments(arguments), run([](Call& call) { return call.Run(+Body()); }) {
+        if (!FitsArguments(+Body(), arguments)) ArgumentNamesDoNotFitTheBody();
+    }
+
+private:
+    // The compiler stops at a row that calls it.
+    static void ArgumentNamesDoNotFitTheBody() {}
 };
 
 constexpr HUDAction::CommandType kFirstCommand = HUDAction::kCallAction;
 /// In the order of their codes.
 constexpr Command kCommands[] = {
-    {HUDAction::kCallAction,
+    {HUDAction::kCallAction, "hAction, bWait, ...",
      [](HUDAction& callee, bool waits, Call& call) { return call.CallAction(callee, waits); }},
-    {HUDAction::kSendEventToObject, SendEvent},
-    {HUDAction::kSetVisible, SetFlag<HUDElement::kVisible>},
-    {HUDAction::kSetActive, SetFlag<HUDElement::kActive>},
-    {HUDAction::kSetFocus, [](HUDElement* element, Call& call) { call.tree.SetFocusedElement(element); }},
-    {HUDAction::kSetPosition, Set<Position, &HUDElement::position>},
-    {HUDAction::kSetSize, Set<Size, &HUDElement::GetSize, &HUDElement::SetSize>},
-    {HUDAction::kSetOpacity, Set<uint8_t, &HUDElement::GetOpacity, &HUDElement::SetOpacity>},
-    {HUDAction::kInterpolatePosition, Interpolate<Position, &HUDElement::position>},
-    {HUDAction::kInterpolateSize, Interpolate<Size, &HUDElement::GetSize, &HUDElement::SetSize>},
-    {HUDAction::kInterpolateOpacity, Interpolate<uint8_t, &HUDElement::GetOpacity, &HUDElement::SetOpacity>},
-    {HUDAction::kSleep, [](Seconds duration, Call& call) { return call.Sleep(duration); }},
-    {HUDAction::kSetCursorVisible, [](bool visible, Call& call) { call.tree.isCursorVisible = visible; }},
-    {HUDAction::kStartTimer, ControlTimer<&HUDTimer::Start>},
-    {HUDAction::kPauseTimer, ControlTimer<&HUDTimer::Pause>},
-    {HUDAction::kStopTimer, ControlTimer<&HUDTimer::Stop>},
-    {HUDAction::kSetCursorPosition,
+    {HUDAction::kSendEventToObject, "hObject, sAIModel, sHandler, ...", SendEvent},
+    {HUDAction::kSetVisible, "hComponent, bVisible", SetFlag<HUDElement::kVisible>},
+    {HUDAction::kSetActive, "hComponent, bActive", SetFlag<HUDElement::kActive>},
+    {HUDAction::kSetFocus, "hOptionalComponent",
+     [](HUDElement* element, Call& call) { call.tree.SetFocusedElement(element); }},
+    {HUDAction::kSetPosition, "hComponent, nPosX, nPosY", Set<Position, &HUDElement::position>},
+    {HUDAction::kSetSize, "hComponent, nWidth, nHeight",
+     Set<Size, &HUDElement::GetSize, &HUDElement::SetSize>},
+    {HUDAction::kSetOpacity, "hComponent, nOpacity",
+     Set<uint8_t, &HUDElement::GetOpacity, &HUDElement::SetOpacity>},
+    {HUDAction::kInterpolatePosition, "hComponent, nPosX, nPosY, kInterpolator, nTime",
+     Interpolate<Position, &HUDElement::position>},
+    {HUDAction::kInterpolateSize, "hComponent, nWidth, nHeight, kInterpolator, nTime",
+     Interpolate<Size, &HUDElement::GetSize, &HUDElement::SetSize>},
+    {HUDAction::kInterpolateOpacity, "hComponent, nOpacity, kInterpolator, nTime",
+     Interpolate<uint8_t, &HUDElement::GetOpacity, &HUDElement::SetOpacity>},
+    {HUDAction::kSleep, "nTime", [](Seconds duration, Call& call) { return call.Sleep(duration); }},
+    {HUDAction::kSetCursorVisible, "bVisible",
+     [](bool visible, Call& call) { call.tree.isCursorVisible = visible; }},
+    {HUDAction::kStartTimer, "hTimer", ControlTimer<&HUDTimer::Start>},
+    {HUDAction::kPauseTimer, "hTimer", ControlTimer<&HUDTimer::Pause>},
+    {HUDAction::kStopTimer, "hTimer", ControlTimer<&HUDTimer::Stop>},
+    {HUDAction::kSetCursorPosition, "nX, nY",
      [](Call::Pair<float> position, Call& call) { call.tree.SetCursorPosition(position); }},
-    {HUDAction::kPlayMovie, ControlMovie<&GFXMovie::Play>},
-    {HUDAction::kPauseMovie, ControlMovie<&GFXMovie::Pause>},
-    {HUDAction::kStopMovie, ControlMovie<&GFXMovie::Stop>},
-    {HUDAction::kInterpolateProgressValue, Interpolate<uint8_t, &HUDElement::progressValue>},
-    {HUDAction::kSendEventToUser, SendEvent},
-    {HUDAction::kStopAction, [](HUDAction& action, Call& call) { call.tree.StopAction(&action, true); }},
-    {HUDAction::kPlaySound, PlaySound<false>},
-    {HUDAction::kSetBackgroundColor, Set<GFXColor, &HUDElement::backgroundColor>},
-    {HUDAction::kSetForegroundColor, Set<GFXColor, &HUDElement::foregroundColor>},
-    {HUDAction::kSetBorderColor, Set<GFXColor, &HUDElement::borderColor>},
-    {HUDAction::kSetLabelText, SetText<HUDElement::kTypeLabel>},
-    {HUDAction::kSetBackgroundImage, SetBackgroundImage},
-    {HUDAction::kInterpolateBackgroundColor, Interpolate<GFXColor, &HUDElement::backgroundColor>},
-    {HUDAction::kInterpolateForegroundColor, Interpolate<GFXColor, &HUDElement::foregroundColor>},
-    {HUDAction::kInterpolateBorderColor, Interpolate<GFXColor, &HUDElement::borderColor>},
-    {HUDAction::kSetButtonText, SetText<HUDElement::kTypeButton>},
-    {HUDAction::kSetEditText, SetText<HUDElement::kTypeEdit>},
-    {HUDAction::kEnterModalMode, [](HUDElement& element, Call& call) { call.tree.EnterModalLoop(&element); }},
-    {HUDAction::kLeaveModalMode, [](HUDElement& element, Call& call) { call.tree.LeaveModalLoop(&element); }},
-    {HUDAction::kSetCheckText, SetText<HUDElement::kTypeCheck>},
-    {HUDAction::kSetCheckState,
+    {HUDAction::kPlayMovie, "hComponent", ControlMovie<&GFXMovie::Play>},
+    {HUDAction::kPauseMovie, "hComponent", ControlMovie<&GFXMovie::Pause>},
+    {HUDAction::kStopMovie, "hComponent", ControlMovie<&GFXMovie::Stop>},
+    {HUDAction::kInterpolateProgressValue, "hComponent, nValue, kInterpolator, nTime",
+     Interpolate<uint8_t, &HUDElement::progressValue>},
+    {HUDAction::kSendEventToUser, "hUser, sAIModel, sHandler, ...", SendEvent},
+    {HUDAction::kStopAction, "hAction",
+     [](HUDAction& action, Call& call) { call.tree.StopAction(&action, true); }},
+    {HUDAction::kPlaySound, "nSoundIndex, nVolume", PlaySound<false>},
+    {HUDAction::kSetBackgroundColor, "hComponent, nRed, nGreen, nBlue, nAlpha",
+     Set<GFXColor, &HUDElement::backgroundColor>},
+    {HUDAction::kSetForegroundColor, "hComponent, nRed, nGreen, nBlue, nAlpha",
+     Set<GFXColor, &HUDElement::foregroundColor>},
+    {HUDAction::kSetBorderColor, "hComponent, nRed, nGreen, nBlue, nAlpha",
+     Set<GFXColor, &HUDElement::borderColor>},
+    {HUDAction::kSetLabelText, "hComponent, sText", SetText<HUDElement::kTypeLabel>},
+    {HUDAction::kSetBackgroundImage, "hComponent, sImage", SetBackgroundImage},
+    {HUDAction::kInterpolateBackgroundColor, "hComponent, nRed, nGreen, nBlue, nAlpha, kInterpolator, nTime",
+     Interpolate<GFXColor, &HUDElement::backgroundColor>},
+    {HUDAction::kInterpolateForegroundColor, "hComponent, nRed, nGreen, nBlue, nAlpha, kInterpolator, nTime",
+     Interpolate<GFXColor, &HUDElement::foregroundColor>},
+    {HUDAction::kInterpolateBorderColor, "hComponent, nRed, nGreen, nBlue, nAlpha, kInterpolator, nTime",
+     Interpolate<GFXColor, &HUDElement::borderColor>},
+    {HUDAction::kSetButtonText, "hComponent, sText", SetText<HUDElement::kTypeButton>},
+    {HUDAction::kSetEditText, "hComponent, sText", SetText<HUDElement::kTypeEdit>},
+    {HUDAction::kEnterModalMode, "hComponent",
+     [](HUDElement& element, Call& call) { call.tree.EnterModalLoop(&element); }},
+    {HUDAction::kLeaveModalMode, "hComponent",
+     [](HUDElement& element, Call& call) { call.tree.LeaveModalLoop(&element); }},
+    {HUDAction::kSetCheckText, "hComponent, sText", SetText<HUDElement::kTypeCheck>},
+    {HUDAction::kSetCheckState, "hComponent, bChecked",
      [](HUDElement& element, bool checked) {
          if (element.GetType() == HUDElement::kTypeCheck) element.SetState(HUDElement::kChecked, checked);
      }},
-    {HUDAction::kMatchScreenSpaceCenter, MatchPoint<0, 0>},
-    {HUDAction::kMatchScreenSpaceBottomLeftCorner, MatchPoint<-1, -1>},
-    {HUDAction::kMatchScreenSpaceTopLeftCorner, MatchPoint<-1, 1>},
-    {HUDAction::kMatchScreenSpaceBottomRightCorner, MatchPoint<1, -1>},
-    {HUDAction::kMatchScreenSpaceTopRightCorner, MatchPoint<1, 1>},
-    {HUDAction::kInterpolateWidth, Interpolate<Extent, GetWidth, SetWidth>},
-    {HUDAction::kInterpolateHeight, Interpolate<Extent, GetHeight, SetHeight>},
-    {HUDAction::kSetWidth, Set<Extent, GetWidth, SetWidth>},
-    {HUDAction::kSetHeight, Set<Extent, GetHeight, SetHeight>},
-    {HUDAction::kMatchScreenSpaceWidth,
+    {HUDAction::kMatchScreenSpaceCenter, "hComponent, hOtherComponent", MatchPoint<0, 0>},
+    {HUDAction::kMatchScreenSpaceBottomLeftCorner, "hComponent, hOtherComponent", MatchPoint<-1, -1>},
+    {HUDAction::kMatchScreenSpaceTopLeftCorner, "hComponent, hOtherComponent", MatchPoint<-1, 1>},
+    {HUDAction::kMatchScreenSpaceBottomRightCorner, "hComponent, hOtherComponent", MatchPoint<1, -1>},
+    {HUDAction::kMatchScreenSpaceTopRightCorner, "hComponent, hOtherComponent", MatchPoint<1, 1>},
+    {HUDAction::kInterpolateWidth, "hComponent, nWidth, kInterpolator, nTime",
+     Interpolate<Extent, GetWidth, SetWidth>},
+    {HUDAction::kInterpolateHeight, "hComponent, nHeight, kInterpolator, nTime",
+     Interpolate<Extent, GetHeight, SetHeight>},
+    {HUDAction::kSetWidth, "hComponent, nWidth", Set<Extent, GetWidth, SetWidth>},
+    {HUDAction::kSetHeight, "hComponent, nHeight", Set<Extent, GetHeight, SetHeight>},
+    {HUDAction::kMatchScreenSpaceWidth, "hComponent, hOtherComponent",
      [](HUDElement& element, HUDElement& target) { element.MatchElementScreenSpaceWidth(target); }},
-    {HUDAction::kMatchScreenSpaceHeight,
+    {HUDAction::kMatchScreenSpaceHeight, "hComponent, hOtherComponent",
      [](HUDElement& element, HUDElement& target) { element.MatchElementScreenSpaceHeight(target); }},
-    {HUDAction::kCopyEditTextToRegister,
+    {HUDAction::kCopyEditTextToRegister, "hComponent, nRegister",
      [](HUDElement* element, Value& reg) {
          reg = Ask<HUDElement::kTypeEdit>(element, std::mem_fn(&HUDElement::GetText), String());
      }},
-    {HUDAction::kCopyTagToRegister,
+    {HUDAction::kCopyTagToRegister, "hComponent, nRegister",
      [](HUDElement* element, Value& reg) {
          const String* tag = element ? element->GetTag() : nullptr;
          reg = tag ? *tag : String();
      }},
-    {HUDAction::kCopyCheckStateToRegister,
+    {HUDAction::kCopyCheckStateToRegister, "hComponent, nRegister",
      [](HUDElement* element, Value& reg) {
          const auto isChecked = [](const HUDElement& check) { return check.HasState(HUDElement::kChecked); };
          reg = Ask<HUDElement::kTypeCheck>(element, isChecked, false);
      }},
-    {HUDAction::kCopyListItemTextToRegister,
+    {HUDAction::kCopyListItemTextToRegister, "hComponent, nItem, nColumn, nRegister",
      [](HUDElement* element, uint32_t row, uint32_t column, Value& reg) {
          const auto getText = [=](const HUDElement& list) { return list.ListGetItemTextAt(row, column); };
          reg = Ask<HUDElement::kTypeList>(element, getText, String());
      }},
-    {HUDAction::kCopyListLastSelectedItemToRegister,
+    {HUDAction::kCopyListLastSelectedItemToRegister, "hComponent, nRegister",
      [](HUDElement* element, Value& reg) {
          const auto getLast = [](const HUDElement& list) {
              return list.ListGetSelectedItemAt(list.ListGetSelectedItemCount() - 1);
          };
          reg = Ask<HUDElement::kTypeList>(element, getLast, -1.0f);
      }},
-    {HUDAction::kCopyProgressValueToRegister,
+    {HUDAction::kCopyProgressValueToRegister, "hComponent, nRegister",
      [](HUDElement* element, Value& reg) {
          reg = Ask<HUDElement::kTypeProgress>(element, std::mem_fn(&HUDElement::progressValue), 0.0f);
      }},
-    {HUDAction::kCopySliderValueToRegister,
+    {HUDAction::kCopySliderValueToRegister, "hComponent, nRegister",
      [](HUDElement* element, Value& reg) {
          reg = Ask<HUDElement::kTypeSlider>(element, std::mem_fn(&HUDElement::sliderValue), 0.0f);
      }},
-    {HUDAction::kSetRotation, Set<Radians, &HUDElement::rotation>},
-    {HUDAction::kInterpolateRotation, Interpolate<Radians, &HUDElement::rotation>},
-    {HUDAction::kSetBackgroundImageUVOffset, Set<UV, &HUDElement::backgroundImageUVOffset>},
-    {HUDAction::kSetBackgroundImageUVScale, Set<UV, &HUDElement::backgroundImageUVScale>},
-    {HUDAction::kStopSound, ControlSound<&HUDTree::StopSound>},
-    {HUDAction::kPauseSound, ControlSound<&HUDTree::PauseSound>},
-    {HUDAction::kResumeSound, ControlSound<&HUDTree::ResumeSound>},
-    {HUDAction::kPlaySoundLoop, PlaySound<true>},
+    {HUDAction::kSetRotation, "hComponent, nAngle", Set<Radians, &HUDElement::rotation>},
+    {HUDAction::kInterpolateRotation, "hComponent, nAngle, kInterpolator, nTime",
+     Interpolate<Radians, &HUDElement::rotation>},
+    {HUDAction::kSetBackgroundImageUVOffset, "hComponent, nU, nV",
+     Set<UV, &HUDElement::backgroundImageUVOffset>},
+    {HUDAction::kSetBackgroundImageUVScale, "hComponent, nU, nV",
+     Set<UV, &HUDElement::backgroundImageUVScale>},
+    {HUDAction::kStopSound, "nSoundIndex", ControlSound<&HUDTree::StopSound>},
+    {HUDAction::kPauseSound, "nSoundIndex", ControlSound<&HUDTree::PauseSound>},
+    {HUDAction::kResumeSound, "nSoundIndex", ControlSound<&HUDTree::ResumeSound>},
+    {HUDAction::kPlaySoundLoop, "nSoundIndex, nVolume", PlaySound<true>},
 };
 
 consteval bool AreInOrder() {
@@ -239,17 +282,63 @@ consteval bool AreInOrder() {
 }
 static_assert(AreInOrder());
 
+const Command* FindCommand(uint32_t type) {
+    const uint32_t index = type - kFirstCommand;
+    return index < std::size(kCommands) ? &kCommands[index] : nullptr;
+}
+
+template <typename... T>
+bool HoldsOneOf(const Value& value) {
+    return (std::holds_alternative<T>(value) || ...);
+}
+/// Whether a value is what the name of an argument says.
+bool IsA(std::string_view name, const Value& value) {
+    if (name[0] == 's') return HoldsOneOf<String>(value);
+    if (name[0] != 'h') return HoldsOneOf<float, bool>(value);
+    if (name == "hAction") return HoldsOneOf<HUDLink<HUDAction>>(value);
+    if (name == "hTimer") return HoldsOneOf<HUDLink<HUDTimer>>(value);
+    if (name == "hObject" || name == "hUser")
+        return HoldsOneOf<AIVariable::ObjectReference, HUDAction::UserReference>(value);
+    return HoldsOneOf<HUDLink<HUDElement>>(value) ||
+           (name == "hOptionalComponent" && HoldsOneOf<std::monostate>(value));
+}
+
 }  // namespace
+
+const char* HUDAction::GetCommandArguments(uint32_t type) {
+    const auto* command = FindCommand(type);
+    return command ? command->arguments : "";
+}
 
 bool HUDAction::RunOneFrame(float seconds) {
     if (m_isPaused) return true;
+    const bool givesHints = GetTree().GetUser().GetGame()->GetAIStack()->GivesHints();
     for (; m_position < m_commands.GetCount(); GoToCommand(m_position + 1)) {
+        if (givesHints) HintAtArguments();
         const auto& [type, arguments] = m_commands[m_position];
-        const uint32_t index = type - kFirstCommand;
-        Call call(*this, arguments, seconds);
-        if (index < std::size(kCommands) && !kCommands[index].run(call)) return true;
+        HUDCommandCall call(*this, arguments, seconds);
+        const auto* command = FindCommand(type);
+        if (command && !command->run(call)) return true;
     }
     return false;
+}
+
+void HUDAction::HintAtArguments() {
+    const auto& [type, arguments] = m_commands[m_position];
+    HUDCommandCall call(*this, arguments, 0);
+    std::string_view names = GetCommandArguments(type);
+    for (int i = 1; !names.empty() && names[0] != '.'; ++i) {
+        const std::string_view name = names.substr(0, names.find(','));
+        names.remove_prefix(std::min(names.size(), name.size() + 2));
+        if (IsA(name, call.Next())) continue;
+        const char* constant = "";
+        for (const ScriptConstant& c : kHUDConstants)
+            if (c.number == float(type) && ConstString(c.name).BeginsBy("kCommandType")) constant = c.name;
+        const String* tag = GetTag();
+        return GetTree().GetUser().GetGame()->GetAIStack()->WarnOnce(String().Format(
+            "HUD action '%s', command %u: hud.%s ( %s ) lacks argument %d, or got something else for it",
+            tag ? tag->GetText() : "", m_position + 1, constant, GetCommandArguments(type), i));
+    }
 }
 
 }  // namespace Corvane::EngineCore

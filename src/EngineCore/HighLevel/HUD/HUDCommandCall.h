@@ -26,14 +26,17 @@ namespace Corvane::EngineCore {
 class HUDCommandCall {
 public:
     using Value = HUDAction::Value;
+    static constexpr const char* kLetters = "";
 
     template <float kFactor, float kOffset = 0.0f>
     struct In {
+        static constexpr const char* kLetters = "n";
         float value;
         operator float() const { return value; }
     };
     template <typename Unit>
     struct Pair {
+        static constexpr const char* kLetters = "nn";
         Unit x;
         Unit y;
         operator Vector2() const { return {x, y}; }

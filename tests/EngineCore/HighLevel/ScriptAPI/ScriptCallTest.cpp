@@ -1,5 +1,6 @@
 #include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
 
+#include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "tests/Support/AITest.h"
@@ -38,6 +39,7 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
         for (int i = 0; i < 2; ++i) {
             instance->CallHandler("run");
             m_game->GetMessageManager()->FlushAIMessages();
+            HUDTree::Get(m_game->GetCurrentPlayer())->RunOneFrame(0.1f);
         }
         std::vector<std::string> lines;
         for (const auto& [category, text] : log.Take()) lines.push_back(text);
@@ -81,6 +83,28 @@ TEST_F(ScriptHintsTest, TellsOnceOfEachCallThatGoesWrong) {
                   "hKept = hKept or hSelf\n"
                   "object.isVisible ( hKept )"),
               lines);
+}
+
+TEST_F(ScriptHintsTest, TellsOfCommandsThatLackArguments) {
+    const std::vector<std::string> lines = {
+        "HUD action 'a', command 2: hud.kCommandTypeSendEventToUser ( hUser, sAIModel, sHandler, ... ) lacks "
+        "argument 1, or got something else for it",
+        "HUD action 'a', command 3: hud.kCommandTypeSetLabelText ( hComponent, sText ) lacks argument 2, or "
+        "got something else for it",
+    };
+    EXPECT_EQ(
+        Run("if hud.getAction ( nil, 'a' ) then return end\n"
+            "local hAction = hud.newAction ( nil, 'a' )\n"
+            "local function add ( kCommand, ... )\n"
+            "    hud.beginActionCommand ( hAction, kCommand )\n"
+            "    for i = 1, arg.n do hud.pushActionCommandArgument ( hAction, arg[i] ) end\n"
+            "end\n"
+            "add ( hud.kCommandTypeSetFocus )\n"
+            "add ( hud.kCommandTypeSendEventToUser, 'M', 'run' )\n"
+            "add ( hud.kCommandTypeSetLabelText, hud.newComponent ( nil, hud.kComponentTypeLabel ), 5 )\n"
+            "add ( hud.kCommandTypeSleep, 1 )\n"
+            "hud.callAction ( nil, 'a' )"),
+        lines);
 }
 
 TEST_F(ScriptHintsTest, SomeArgumentsMayBeLeftOut) {
