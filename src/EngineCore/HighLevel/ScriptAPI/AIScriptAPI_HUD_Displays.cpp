@@ -31,8 +31,20 @@ template <HUDElement::Type kType>
 std::optional<Only<kType>> ReadArgument(ArgumentType<Only<kType>>, const ScriptCall& call,
                                         uint32_t& position) {
     HUDElement* component = call.Get<HUDElement*>(position++);
-    if (!component || component->GetType() != kType) return {};
-    return Only<kType>{*component};
+    if (component && component->GetType() == kType) return Only<kType>{*component};
+    if (component) call.NoteOtherKind();
+    return {};
+}
+
+/// Every component has what a progress bar shows.
+struct LikelyProgressBar {
+    static constexpr const char* kLetters = "h";
+    const HUDElement& component;
+};
+std::optional<LikelyProgressBar> ReadArgument(ArgumentType<LikelyProgressBar>, const ScriptCall& call,
+                                              uint32_t& position) {
+    const HUDElement* component = ReadComponent({HUDElement::kTypeProgress}, call, position);
+    return component ? std::optional(LikelyProgressBar{*component}) : std::nullopt;
 }
 
 struct MillisecondUnit {
@@ -94,10 +106,12 @@ constinit const ScriptFunction kHUDDisplayFunctions[] = {
 
     {"setProgressValue", "", "hComponent, nValue",
      [](ProgressBar bar, uint8_t value) { bar->progressValue = value; }, ByteUnit()},
-    {"getProgressValue", "nValue", "hComponent", Get<&HUDElement::progressValue>, ByteUnit()},
+    {"getProgressValue", "nValue", "hComponent",
+     [](LikelyProgressBar bar) { return bar.component.progressValue; }, ByteUnit()},
     {"setProgressType", "", "hComponent, kType",
      [](ProgressBar bar, HUDElement::Orientation type) { bar->orientation = type; }},
-    {"getProgressType", "kType", "hComponent", Get<&HUDElement::orientation>},
+    {"getProgressType", "kType", "hComponent",
+     [](LikelyProgressBar bar) { return bar.component.orientation; }},
 };
 
 constinit const ScriptFunction kHUDSliderFunctions[] = {

@@ -127,7 +127,9 @@ const Handle* ScriptCall::GetHandle(uint32_t position) const {
 
 ScriptTarget* ScriptCall::GetObject(uint32_t position, Handle::Kind kind) const {
     const Handle* handle = GetHandle(position);
-    return handle && handle->kind == kind ? handle->target : nullptr;
+    if (handle && handle->kind == kind) return handle->target;
+    if (handle) NoteOtherKind();
+    return nullptr;
 }
 
 VRNX::AIVariable ScriptCall::GetValue(uint32_t position) const {
@@ -203,9 +205,18 @@ void ScriptCall::Hint(const char* text) const {
 void ScriptCall::HintAtMissingObject(uint32_t position) const {
     // Players' games call it again and again.
     const AIStack* stack = AIStack::GetRunning();
-    if (!stack || !stack->GivesHints()) return;
-    const char* state = GetHandle(position) ? "lacks what it needs" : "is nil or gone";
-    Hint(String().Format("did nothing: argument %u %s", position, state).GetText());
+    if (!m_lua || !stack || !stack->GivesHints()) return;
+    const bool isThere = GetHandle(position), isPartMissing = isThere && !m_isOtherKind;
+    // Scripts ask on purpose whether there is something: nil, false and "" are answers. A number is one when
+    // an object lacks the part that it is about.
+    const bool isAnswer =
+        m_resultCount > 0 && (lua_type(m_lua, -m_resultCount) != LUA_TNUMBER || isPartMissing);
+    if (isAnswer) return;
+    const char* effect = m_resultCount > 0 ? "found" : "did";
+    const char* state = !isThere        ? "is nil or gone"
+                        : isPartMissing ? "lacks what it needs"
+                                        : "is of another kind";
+    Hint(String().Format("%s nothing: argument %u %s", effect, position, state).GetText());
 }
 
 lua_State* ScriptCall::AddLuaResult() {

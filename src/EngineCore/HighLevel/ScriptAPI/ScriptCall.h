@@ -154,7 +154,10 @@ public:
     /// Tells whoever writes the script what is wrong with the call, once for each place in the scripts. The
     /// text goes on after the function's name.
     void Hint(const char* text) const;
+    /// When the results are there.
     void HintAtMissingObject(uint32_t position) const;
+    /// For that hint: the argument is a handle, but of something else.
+    void NoteOtherKind() const { m_isOtherKind = true; }
     /// Pushes a function as scripts call it.
     static void PushFunction(lua_State* lua, const ScriptAPIFunction& function, bool givesHints);
 
@@ -182,6 +185,7 @@ private:
     int m_resultCount = 0;
     bool m_hasLostResults = false;
     mutable bool m_lacksMemory = false;
+    mutable bool m_isOtherKind = false;
     const VRNX::AIVariable* m_arguments = nullptr;
     VRNX::AIVariable* m_results = nullptr;
 };

@@ -189,12 +189,13 @@ private:
             call.Push(Body()(ready...));
         }
     }
-    /// The argument for a parameter of type T is missing. Whoever gets a result learns it from that.
+    /// The argument for a parameter of type T is missing.
     template <typename T>
     static void GiveUp(ScriptCall& call, uint32_t position) {
-        constexpr bool isSilent = std::is_void_v<Result> && !(std::same_as<Parameters, ScriptCall&> || ...);
-        if constexpr (isSilent && *kLetters<T> != 0) call.HintAtMissingObject(position);
         PushNeutral(call);
+        constexpr bool mayPush = (std::same_as<Parameters, ScriptCall&> || ...);
+        if constexpr (*kLetters<T> != 0 && !(std::is_void_v<Result> && std::is_void_v<Neutral> && mayPush))
+            call.HintAtMissingObject(position);
     }
     static void PushNeutral(ScriptCall& call) {
         if constexpr (!std::is_void_v<Neutral>)

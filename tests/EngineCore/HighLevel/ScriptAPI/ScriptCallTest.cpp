@@ -20,8 +20,8 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
     ScriptHintsTest() {
         m_game->CreatePlayer(0, true);
         for (ScriptPackage* package :
-             {&AIScriptAPI_Cache, &AIScriptAPI_Dynamics, &AIScriptAPI_HUD, &AIScriptAPI_Object,
-              &AIScriptAPI_Shape, &AIScriptAPI_Sound, &AIScriptAPI_XML})
+             {&AIScriptAPI_Application, &AIScriptAPI_Cache, &AIScriptAPI_Dynamics, &AIScriptAPI_HUD,
+              &AIScriptAPI_Object, &AIScriptAPI_Shape, &AIScriptAPI_Sound, &AIScriptAPI_XML})
             m_game->GetAIStack()->RegisterScriptAPIPackage(package);
     }
 
@@ -82,6 +82,26 @@ TEST_F(ScriptHintsTest, TellsOnceOfEachCallThatGoesWrong) {
                   "dynamics.addConstantForce ( hSelf, 0, 1, 0, object.kGlobalSpace )\n"
                   "hKept = hKept or hSelf\n"
                   "object.isVisible ( hKept )"),
+              lines);
+}
+
+TEST_F(ScriptHintsTest, TellsMistakesFromQuestions) {
+    const std::vector<std::string> lines = {
+        "[Handler] M.run (line 14): object.getTranslation ( hObject, kSpace ) found nothing: argument 1 is "
+        "nil or gone",
+        "[Handler] M.run (line 15): object.getTranslation ( hObject, kSpace ) found nothing: argument 1 is "
+        "of another kind",
+        "[Handler] M.run (line 16): hud.getProgressValue ( hComponent ) is for components of another type",
+        "[Handler] M.run (line 17): hud.getSliderValue ( hComponent ) found nothing: argument 1 is of "
+        "another kind",
+    };
+    EXPECT_EQ(Run("local hBar = hud.newComponent ( nil, hud.kComponentTypeProgress )\n"
+                  "object.isVisible ( nil ) object.getParent ( nil ) hud.getLabelText ( nil )\n"
+                  "dynamics.getMass ( this.getObject ( ) ) hud.getProgressValue ( hBar )\n"
+                  "object.getTranslation ( hud.getComponent ( nil, 'typo' ), object.kGlobalSpace )\n"
+                  "object.getTranslation ( application.getCurrentUser ( ), object.kGlobalSpace )\n"
+                  "hud.getProgressValue ( hud.newComponent ( nil, hud.kComponentTypeSlider ) )\n"
+                  "hud.getSliderValue ( hBar )"),
               lines);
 }
 
