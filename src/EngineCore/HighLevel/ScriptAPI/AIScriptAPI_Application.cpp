@@ -148,6 +148,7 @@ void SetVariable(CurrentUser user, const String& name, AnyArgument value) {
         default:
             Log::Warning(Log::kScripting,
                          "application.setCurrentUserEnvironmentVariable : invalid variable type.");
+            value.call.Hint("did nothing: only numbers, texts and booleans can be saved");
     }
 }
 

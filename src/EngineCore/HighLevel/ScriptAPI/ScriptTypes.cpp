@@ -106,6 +106,10 @@ void MoreArguments::PushTo(MessageManager& messages, void (*report)(int category
                                  ? "Unsupported handle argument type : only use object handles"
                                  : "Unsupported argument : please contact support (because it should be)";
         report(Log::kScripting, (String(prefix) += reason).GetText());
+        call.Hint(
+            String()
+                .Format("lost argument %u: only numbers, texts, booleans and objects can be sent", first + i)
+                .GetText());
     }
 }
 

@@ -105,6 +105,22 @@ TEST_F(ScriptHintsTest, TellsMistakesFromQuestions) {
               lines);
 }
 
+TEST_F(ScriptHintsTest, TellsOfValuesThatGetLost) {
+    const std::vector<std::string> lines = {
+        "Unsupported argument : please contact support (because it should be)",
+        "[Handler] M.run (line 11): lost argument 3: only numbers, texts, booleans and objects can be sent",
+        "application.setCurrentUserEnvironmentVariable : invalid variable type.",
+        "[Handler] M.run (line 12): application.setCurrentUserEnvironmentVariable ( sName, vValue ) did "
+        "nothing: only numbers, texts and booleans can be saved",
+        // When the handler runs again.
+        "Unsupported argument : please contact support (because it should be)",
+        "application.setCurrentUserEnvironmentVariable : invalid variable type.",
+    };
+    EXPECT_EQ(Run("this.postEvent ( 9, 'run', { 1 } )\n"
+                  "application.setCurrentUserEnvironmentVariable ( 'Best', { 1 } )"),
+              lines);
+}
+
 TEST_F(ScriptHintsTest, TellsOfCommandsThatLackArguments) {
     const std::vector<std::string> lines = {
         "HUD action 'a', command 2: hud.kCommandTypeSendEventToUser ( hUser, sAIModel, sHandler, ... ) lacks "
