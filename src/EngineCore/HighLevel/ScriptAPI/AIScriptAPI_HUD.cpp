@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/HUD/HUDTemplate.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Core/Unicode.h"
 
 namespace Corvane::EngineCore {
 
@@ -12,6 +13,15 @@ HUDElement* ReadComponent(std::initializer_list<HUDElement::Type> types, const S
     if (component && std::find(types.begin(), types.end(), component->GetType()) == types.end())
         call.Hint("is for components of another type");
     return component;
+}
+
+void HintAtEncoding(const HUDElement& component, const String& text, const ScriptCall& call) {
+    if (component.textEncoding == HUDElement::kEncodingUTF8) return;
+    const auto* byte = reinterpret_cast<const uint8_t*>(text.GetText());
+    while (*byte && *byte < 0x80) ++byte;
+    uint32_t code;
+    if (Unicode::UTF8toUCS4(byte, code) > 1)
+        call.Hint("shows other letters: set the component's text encoding to hud.kEncodingUTF8 before");
 }
 
 namespace {

@@ -32,6 +32,9 @@ using HUDSize = InUnit<HUDSizeUnit, Vector2>;
 HUDElement* ReadComponent(std::initializer_list<HUDElement::Type> types, const ScriptCall& call,
                           uint32_t& position);
 
+/// For a text that the component won't show as it is written.
+void HintAtEncoding(const HUDElement& component, const String& text, const ScriptCall& call);
+
 // Bodies of functions that give or set a field of a component. T is its type for scripts.
 
 template <auto kField>

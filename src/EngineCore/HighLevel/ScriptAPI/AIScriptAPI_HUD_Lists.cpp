@@ -11,7 +11,8 @@ static HUDElement* ReadArgument(ArgumentType<HUDElement&>, const ScriptCall& cal
 
 namespace {
 
-std::optional<uint32_t> AddItem(HUDElement& list, const String& text) {
+std::optional<uint32_t> AddItem(HUDElement& list, const String& text, const ScriptCall& call) {
+    HintAtEncoding(list, text, call);
     const uint32_t index = list.ListAddItem(text);
     return index != Array<HUDElement::ListItem>::kNone ? std::optional(index) : std::nullopt;
 }
@@ -40,7 +41,11 @@ constinit const ScriptFunction kHUDListFunctions[] = {
          return GetResourceName(list.ListGetItemIconAt(item, column));
      },
      kInternal},
-    {"setListItemTextAt", "", "hComponent, nItem, nColumn, sText", Call<&HUDElement::ListSetItemTextAt>},
+    {"setListItemTextAt", "", "hComponent, nItem, nColumn, sText",
+     [](HUDElement& list, uint32_t item, uint32_t column, const String& text, const ScriptCall& call) {
+         HintAtEncoding(list, text, call);
+         list.ListSetItemTextAt(item, column, text);
+     }},
     {"setListItemIconAt", "bOK", "hComponent, nItem, nColumn, sIcon",
      [](HUDElement& list, uint32_t item, uint32_t column, ImageName name) -> UntoldSuccess {
          if (name.found) list.ListSetItemIconAt(item, column, name.resource);

@@ -13,7 +13,10 @@ static HUDElement* ReadArgument(ArgumentType<HUDElement&>, const ScriptCall& cal
 
 namespace {
 
-constexpr auto SetText = Call<&HUDElement::SetText>;
+constexpr auto SetText = [](HUDElement& component, const String& text, const ScriptCall& call) {
+    HintAtEncoding(component, text, call);
+    component.SetText(text);
+};
 constexpr auto GetText = Call<&HUDElement::GetText>;
 constexpr auto SetTextHeight = Set<&HUDElement::textHeight, Percent>;
 constexpr auto GetTextHeight = Get<&HUDElement::textHeight, Percent>;

@@ -121,6 +121,19 @@ TEST_F(ScriptHintsTest, TellsOfValuesThatGetLost) {
               lines);
 }
 
+TEST_F(ScriptHintsTest, TellsOfTextsInAnotherEncoding) {
+    const std::vector<std::string> lines = {
+        "[Handler] M.run (line 13): hud.setLabelText ( hComponent, sText ) shows other letters: set the "
+        "component's text encoding to hud.kEncodingUTF8 before",
+    };
+    EXPECT_EQ(Run("local hLabel = hud.newComponent ( nil, hud.kComponentTypeLabel )\n"
+                  "hud.setLabelText ( hLabel, 'Gr\\252n' )\n"
+                  "hud.setLabelText ( hLabel, 'Gr\u00fcn' )\n"
+                  "hud.setLabelTextEncoding ( hLabel, hud.kEncodingUTF8 )\n"
+                  "hud.setLabelText ( hLabel, 'Gr\u00fcn' )"),
+              lines);
+}
+
 TEST_F(ScriptHintsTest, TellsOfCommandsThatLackArguments) {
     const std::vector<std::string> lines = {
         "HUD action 'a', command 2: hud.kCommandTypeSendEventToUser ( hUser, sAIModel, sHandler, ... ) lacks "
