@@ -51,6 +51,17 @@ const char* GetGlobal(const Proto* function, int place, int reg) {
     return nullptr;
 }
 
+/// Whether what an instruction has put into a register is called from there.
+bool IsCalled(const Proto* function, int place, int reg) {
+    while (++place < function->sizecode) {
+        const Instruction code = function->code[place];
+        const OpCode operation = GET_OPCODE(code);
+        if (GETARG_A(code) != reg || !testAMode(operation)) continue;
+        return operation == OP_CALL || operation == OP_TAILCALL;
+    }
+    return false;
+}
+
 const ScriptAPIPackage* FindPackage(std::string_view name) {
     for (const ScriptAPIPackage* package : AIScriptAPI::GetEnginePackages())
         if (package->GetName() == name) return package;
@@ -79,7 +90,7 @@ void NameCheck::Read(const Proto* function, const std::string& path, const AIMod
         const bool isWrite = operation == OP_SETTABLE, hasColon = operation == OP_SELF;
         if (operation == OP_SETGLOBAL) {
             const char* name = GetText(function, GETARG_Bx(code));
-            WarnOfAssignment({path, function->lineinfo[i], "", name}, model);
+            WarnOfVariable({path, function->lineinfo[i], "", name}, model);
             m_ownNames.insert(name);
         }
         if (!isWrite && !hasColon && operation != OP_GETTABLE) continue;
@@ -90,11 +101,13 @@ void NameCheck::Read(const Proto* function, const std::string& path, const AIMod
         if (!global) continue;
         const Use use = {path, function->lineinfo[i], global, field, hasColon};
         if (isWrite) {
-            if (use.package == "this") WarnOfAssignment(use, model);
+            if (use.package == "this") WarnOfVariable(use, model);
             m_ownNames.insert(use.package + '.' + use.member);
             // So a function comes into the table of its model.
             if (model.GetName() == global && model.GetHandler(field)) m_handlers.insert(use);
         } else {
+            if (use.package == "this" && !hasColon && !IsCalled(function, i, GETARG_A(code)))
+                WarnOfVariable(use, model, true);
             m_uses.insert(use);
         }
     }
@@ -110,9 +123,10 @@ void NameCheck::Warn(const Use& use, const std::string& reason) {
     std::fprintf(stderr, "%s:%d: warning: %s\n", use.path.c_str(), use.line, reason.c_str());
 }
 
-void NameCheck::WarnOfAssignment(const Use& use, const AIModel& model) {
+void NameCheck::WarnOfVariable(const Use& use, const AIModel& model, bool isRead) {
     if (model.GetVariables().Contains(use.member.c_str()))
-        Warn(use, "a variable is set by 'this." + use.member + " ( value )'");
+        Warn(use, "a variable is " + std::string(isRead ? "read" : "set") + " by 'this." + use.member +
+                      (isRead ? " ( )'" : " ( value )'"));
 }
 
 void NameCheck::WarnOfMembers() const {

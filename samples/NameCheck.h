@@ -19,7 +19,7 @@ public:
     using Game = Corvane::EngineCore::Game;
 
     /// Takes note of the names in the function on top of Lua's stack, whose lines are those of the file.
-    /// Warns where it assigns to a variable of its model, which can't be called any more then.
+    /// Warns where it uses a variable of its model without a call.
     void Read(lua_State* lua, const std::string& path, const AIModel& model);
 
     // When all functions of the game have been read.
@@ -43,7 +43,8 @@ private:
 
     void Read(const Proto* function, const std::string& path, const AIModel& model);
     static void Warn(const Use& use, const std::string& reason);
-    static void WarnOfAssignment(const Use& use, const AIModel& model);
+    /// `isRead` tells that it has been read, not replaced.
+    static void WarnOfVariable(const Use& use, const AIModel& model, bool isRead = false);
 
     std::set<Use> m_uses;
     std::set<Use> m_handlers;

@@ -112,13 +112,16 @@ TEST_F(GameBuilderTest, KnowsHowTheFirstScriptIsCalled) {
     EXPECT_TRUE(Build("function Main.onInit ( ) end\n"));
 }
 
-TEST_F(GameBuilderTest, WarnsOfVariablesThatAreReplaced) {
+TEST_F(GameBuilderTest, WarnsOfVariablesThatAreNotCalled) {
     ASSERT_TRUE(
         Build("nSum = 1\nfunction Main.onInit ( )\n    this.nOwn = this.nSum ( )\n    this.nSum = 2\n"
-              "    nSum = 3\nend\n"));
+              "    nSum = 3\n    if this.nSum then this.nSum ( this.nSum ( ) == 1 and 2 or 3 ) end\n"
+              "    this.nOwn = this.nOwn .. this.nSum\n    return this.nSum ( )\nend\n"));
     const std::string path = m_folder / "Game/Main.lua",
-                      warning = "a variable is set by 'this.nSum ( value )'\n";
-    EXPECT_EQ(m_folder.Read("errors"), path + ":4: warning: " + warning + path + ":5: warning: " + warning);
+                      isSet = "a variable is set by 'this.nSum ( value )'\n",
+                      isRead = "a variable is read by 'this.nSum ( )'\n";
+    EXPECT_EQ(m_folder.Read("errors"), path + ":4: warning: " + isSet + path + ":5: warning: " + isSet +
+                                           path + ":6: warning: " + isRead + path + ":7: warning: " + isRead);
 }
 
 TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
