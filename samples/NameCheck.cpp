@@ -1,5 +1,7 @@
 #include "NameCheck.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
@@ -104,7 +106,8 @@ void NameCheck::Read(const Proto* function, const std::string& path, const AIMod
             if (use.package == "this") WarnOfVariable(use, model);
             m_ownNames.insert(use.package + '.' + use.member);
             // So a function comes into the table of its model.
-            if (model.GetName() == global && model.GetHandler(field)) m_handlers.insert(use);
+            const bool isMember = model.GetHandler(field) || model.GetFunctions().Contains(field);
+            if (model.GetName() == global && isMember) m_members.insert(use);
         } else {
             if (use.package == "this" && !hasColon && !IsCalled(function, i, GETARG_A(code)))
                 WarnOfVariable(use, model, true);
@@ -155,15 +158,25 @@ void NameCheck::WarnOfHandlers(const Game::Content& content, const std::filesyst
         interfaces.append(std::istreambuf_iterator<char>(file), {});
     }
     const Array<String>& modelsOfUsers = content.playerMainAIModels;
-    for (const Use& handler : m_handlers) {
-        const bool isUsers = modelsOfUsers.Search(handler.package.c_str()) != modelsOfUsers.kNone;
+    for (const Use& member : m_members) {
+        const std::string& name = member.member;
+        if (m_texts.contains(name) || interfaces.find(name) != interfaces.npos) continue;
+        if (!name.starts_with("on")) {
+            // Any other function may only be unused so far.
+            const size_t ending = name.rfind('_') + 1;
+            if (strncasecmp(name.c_str() + ending, "on", 2) == 0)
+                Warn(member, "nobody calls '" + name +
+                                 "'; events begin with 'on', and what a state does ends with _onEnter, "
+                                 "_onLoop or _onLeave");
+            continue;
+        }
+        const bool isUsers = modelsOfUsers.Search(member.package.c_str()) != modelsOfUsers.kNone;
         const auto isSent = [&](const AIEvent& event) {
             const AIEvent::Receiver other = isUsers ? AIEvent::kModelOfObject : AIEvent::kModelOfUser;
-            return event.name == handler.member && event.receiver != other;
+            return event.name == name && event.receiver != other;
         };
-        if (std::none_of(std::begin(kAIEvents), std::end(kAIEvents), isSent) &&
-            !m_texts.contains(handler.member) && interfaces.find(handler.member) == interfaces.npos)
-            Warn(handler, "nobody sends " + std::string(isUsers ? "a user" : "an object") + " the event '" +
-                              handler.member + "'; corvane-api prints those of the engine");
+        if (std::none_of(std::begin(kAIEvents), std::end(kAIEvents), isSent))
+            Warn(member, "nobody sends " + std::string(isUsers ? "a user" : "an object") + " the event '" +
+                             name + "'; corvane-api prints those of the engine");
     }
 }

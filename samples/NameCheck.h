@@ -26,7 +26,8 @@ public:
 
     /// Of members that script packages don't have, or that do nothing as they are written.
     void WarnOfMembers() const;
-    /// Of events that neither the engine nor the game sends. The game's interfaces are in the folder.
+    /// Of events that neither the engine nor the game sends, and of functions that look as if something
+    /// called them by itself. The game's interfaces are in the folder.
     void WarnOfHandlers(const Game::Content& content, const std::filesystem::path& folder) const;
     /// Whether scripts mention something, such as a function's name.
     bool IsMentioned(const std::string& text) const { return m_texts.contains(text); }
@@ -47,7 +48,8 @@ private:
     static void WarnOfVariable(const Use& use, const AIModel& model, bool isRead = false);
 
     std::set<Use> m_uses;
-    std::set<Use> m_handlers;
+    /// Handlers and functions of the models.
+    std::set<Use> m_members;
     /// Global variables and their fields, such as "object" and "object.nMine".
     std::set<std::string> m_ownNames;
     /// All that stands in functions: names as well as texts.

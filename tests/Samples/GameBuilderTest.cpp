@@ -87,6 +87,18 @@ TEST_F(GameBuilderTest, WarnsOfEventsThatNobodySends) {
                                       "[^\n]*Main.lua:6: warning: [^\n]*'onActivate'[^\n]*\n"));
 }
 
+TEST_F(GameBuilderTest, WarnsOfMembersThatOnlyLookLikeHandlers) {
+    ASSERT_TRUE(
+        Build("function Main.OnInit ( ) end\n"
+              "function Main.Playing_onEnter ( ) this.set_on ( ) end\n"
+              "function Main.Playing_onExit ( ) end\n"
+              "function Main.set_on ( ) end\n"
+              "function Main.unused ( ) end\n"));
+    EXPECT_THAT(m_folder.Read("errors"),
+                testing::MatchesRegex("[^\n]*Main.lua:1: warning: nobody calls 'OnInit'[^\n]*\n"
+                                      "[^\n]*Main.lua:3: warning: nobody calls 'Playing_onExit'[^\n]*\n"));
+}
+
 TEST_F(GameBuilderTest, WarnsOfWhatDoesNothing) {
     const std::string script =
         "function Main.onInit ( )\n"
