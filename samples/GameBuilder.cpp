@@ -114,8 +114,10 @@ bool ReadVariables(AIModel& model, const std::string& code, const std::string& p
     if (!isCode) {
         std::fprintf(stderr, "%s\n", lua_tostring(lua, -1));
     } else if (!succeeded) {
-        std::fprintf(stderr, "%s:%td: expected a new variable with its value\n", path.c_str(),
-                     std::count(code.begin(), code.end(), '\n') + 1);
+        std::fprintf(stderr,
+                     "%s:%td: expected a new variable with its value: a number, a \"text\", true, false, or "
+                     "the word table, hashtable or xml\n",
+                     path.c_str(), std::count(code.begin(), code.end(), '\n') + 1);
     }
     lua_close(lua);
     return succeeded;
