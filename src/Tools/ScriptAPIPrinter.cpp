@@ -14,9 +14,10 @@ using namespace Corvane::EngineCore;
 namespace {
 
 void PrintFunction(const char* package, const char* name, const char* arguments, const char* results,
-                   const char* unit = "") {
-    std::printf("%s.%s ( %s%s)%s%s%s%s\n", package, name, arguments, *arguments ? " " : "",
-                *results ? " : " : "", results, *unit ? "  -- " : "", unit);
+                   const char* unit = "", const char* description = "") {
+    std::printf("%s.%s ( %s%s)%s%s%s%s%s%s\n", package, name, arguments, *arguments ? " " : "",
+                *results ? " : " : "", results, *unit || *description ? "  -- " : "", unit,
+                *unit && *description ? "; " : "", description);
 }
 
 void PrintPackage(const ScriptPackage& package) {
@@ -24,7 +25,7 @@ void PrintPackage(const ScriptPackage& package) {
         const ScriptFunction& function = *package.GetFunctionAt(i);
         if (function.flag == 0)
             PrintFunction(package.GetName(), function.name, function.arguments, function.results,
-                          function.GetUnit());
+                          function.GetUnit(), function.description);
     }
     if (&package == &AIScriptAPI_HUD) {
         std::puts(
@@ -50,19 +51,24 @@ int main() {
         "-- number, b true or false, k a constant of the package, v any of them. Results follow the colon.\n"
         "-- Times are in seconds, colours and levels go from 0 to 1, and bodies turn in radians a second.\n"
         "-- Other units stand behind the line. Percent are those of the screen, or of the component around,\n"
-        "-- from the lower left corner.\n"
+        "-- from the lower left corner. Colours of components are drawn twice as bright: 127 is full, and\n"
+        "-- leaves pictures, maps and films as they are. Alpha isn't doubled.\n"
+        "-- application.registerNativePlugin ( sName ) loads a native plug-in, if the game is installed.\n"
         "\n"
         "-- Events: an AI model handles those for which it has a function. Some come only to those of "
         "objects, or of\n"
         "-- the user, as Main is. Places on the screen go from -1 to 1 here, with y upwards.\n"
-        "-- Every button of the mouse is number 0, and those of any gamepad are input.kJoypadButtonPS3...");
+        "-- Every button of the mouse is number 0, and those of any gamepad are input.kJoypadButtonPS3...\n"
+        "-- At a host, onUserEnterSession also tells of those who only look at its sessions: greet in\n"
+        "-- onUserEnterScene.");
     for (const AIEvent& event : kAIEvents) {
         constexpr const char* kReceivers[] = {"function Model", "function ModelOfObject", "function Main"};
         PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");
     }
     std::puts(
         "\n-- Every model has these, and its variables: this.nCount ( ) gives one, this.nCount ( 5 ) sets "
-        "it.");
+        "it.\n"
+        "-- Events carry the handles of objects only: for a component, send its tag.");
     for (const AIStack::ModelFunction& function : AIStack::GetModelFunctions())
         PrintFunction("this", function.name, function.arguments, function.results);
     for (const ScriptPackage* package : AIScriptAPI::GetEnginePackages()) {

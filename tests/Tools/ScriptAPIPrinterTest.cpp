@@ -17,9 +17,10 @@ TEST(ScriptAPIPrinterTest, PrintsFunctionsConstantsAndEvents) {
              "this.getObject ( ) : hObject",
              "object.getTranslation ( hObject, kSpace ) : x, y, z",
              "object.kLocalSpace = 2",
-             "object.setRotation ( hObject, nRx, nRy, nRz, kSpace )  -- degrees",
              "hud.getComponentPosition ( hComponent ) : nPosX, nPosY  -- percent",
              "hud.setComponentOpacity ( hComponent, nOpacity )  -- 0 to 255",
+             "system.getMonth ( ) : nMonth  -- 0 to 11",
+             "object.setRotation ( hObject, nRx, nRy, nRz, kSpace )  -- degrees; turns by it in kLocalSpace",
              "hud.kCommandTypeSendEventToUser = 23  -- hUser, sAIModel, sHandler, ...",
              "application.kOptionAudioMasterVolume = 22  -- 0 to 255",
              // One of the package's later tables.

@@ -31,11 +31,13 @@ void MatchCursor(AnimController& controller, uint8_t layer, uint8_t otherLayer) 
 
 constexpr ScriptFunction kFunctions[] = {
     {"changeClip", "", "hObject, nBlendLayer, nClipIndex", Call<SetCurrentClip>, kInternal},
-    {"setCurrentClip", "", "hObject, nBlendLayer, nClipIndex", Call<SetCurrentClip>},
+    {"setCurrentClip", "", "hObject, nBlendLayer, nClipIndex", Call<SetCurrentClip>,
+     "a new layer has clip 0 already, but plays its frames 0 to 1 only"},
     {"getCurrentClip", "nClipIndex", "hObject, nBlendLayer", Get<&BlendLayer::clip>},
     {"setPlaybackSpeed", "", "hObject, nBlendLayer, nSpeed", Call<&AnimController::ChangePlaybackSpeed>},
     {"getPlaybackSpeed", "nSpeed", "hObject, nBlendLayer", Get<&BlendLayer::speed>},
-    {"setPlaybackLevel", "", "hObject, nBlendLayer, nLevel", Call<&AnimController::ChangePlaybackLevel>},
+    {"setPlaybackLevel", "", "hObject, nBlendLayer, nLevel", Call<&AnimController::ChangePlaybackLevel>,
+     "each joint takes the layer's share of the sum of all"},
     {"getPlaybackLevel", "nLevel", "hObject, nBlendLayer", Get<&BlendLayer::level>},
     {"setPlaybackKeyFrameBegin", "", "hObject, nBlendLayer, nKeyFrame",
      Call<&AnimController::ChangePlaybackKeyFrameBegin>},

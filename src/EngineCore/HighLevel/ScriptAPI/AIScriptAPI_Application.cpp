@@ -200,7 +200,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"getCurrentUser", "hUser", "", Call<&Game::GetCurrentPlayer>},
     {"getCurrentUserScene", "hScene", "", Call<&Game::GetCurrentPlayerScene>},
     {"getCurrentUserSceneName", "sName", "", Call<GetSceneName>},
-    {"setCurrentUserScene", "bOK", "sName, sStreamingURL=\"\"", Call<SetScene>},
+    {"setCurrentUserScene", "bOK", "sName, sStreamingURL=\"\"", Call<SetScene>,
+     "to begin the current one anew, leave it by \"\" and enter it a frame later"},
     {"getCurrentUserSceneTaggedObject", "hObject", "sObjectTag", Call<GetTaggedObject>},
     {"getCurrentUserAIVariable", "vValue", "sAIModel, sVariable",
      [](CurrentUser user, const String& model, const String& variable) {
@@ -219,8 +220,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"isOverlayMoviePlaying", "bYes", "",
      [](const Game& game) { return !game.GetOverlayMovieName().IsEmpty(); }},
     {"startCurrentUserScenePreloading", "bOK", "sName", Call<StartPreloading>},
-    {"getCurrentUserScenePreloadingStatus", "nStatus", "",
-     Call<&Game::GetCurrentPlayerScenePreloadingStatus>},
+    {"getCurrentUserScenePreloadingStatus", "nStatus", "", Call<&Game::GetCurrentPlayerScenePreloadingStatus>,
+     "0 to 1, or -1 when nothing is preloaded"},
     {"forceModelToStayLoaded", "", "sModelName, bForce", Call<&Game::ForceObjectModelToBeLoaded>},
     {"forceResourceToStayLoaded", "", "sResourceName, kResourceType, bForce",
      [](Game& game, const String& name, Resource::Type type, bool force) {
@@ -294,6 +295,10 @@ constexpr ScriptFunction kFunctions[] = {
     {"registerNativePlugin", "bOK", "sFilePath", Call<&Game::RegisterNativePlugin>, kInternal},
 };
 
+struct StreamsUnit {
+    static constexpr const char* kName = "downloads at a time, 1 to 8";
+};
+
 constexpr ScriptConstant kConstants[] = {
     {"kStatusSaving", 3},
     {"kStatusLoading", 2},
@@ -304,7 +309,7 @@ constexpr ScriptConstant kConstants[] = {
     {"kOptionDynamicShadowsQuality", kOptionDynamicShadowsQuality},
     {"kOptionSwapInterval", kOptionSwapInterval},
     {"kOptionTerrainsQuality", kOptionTerrainsQuality},
-    {"kOptionNetworkStreams", kOptionNetworkStreams},
+    {"kOptionNetworkStreams", kOptionNetworkStreams, StreamsUnit()},
     {"kOptionShadersQuality", kOptionShadersQuality},
     {"kOptionViewportRotation", kOptionViewportRotation},
     {"kOptionAutomaticVirtualKeyboard", kOptionAutomaticVirtualKeyboard},

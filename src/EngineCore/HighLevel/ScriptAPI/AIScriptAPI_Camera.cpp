@@ -60,7 +60,8 @@ bool IsSphereInFrustum(Camera& camera, const Vector3& center, float radius) {
 }
 
 constexpr ScriptFunction kFunctions[] = {
-    {"setFieldOfView", "", "hObject, nAngle", Set<&Camera::fieldOfView, Degrees>},
+    {"setFieldOfView", "", "hObject, nAngle", Set<&Camera::fieldOfView, Degrees>,
+     "from the middle of the view to its upper edge"},
     {"getFieldOfView", "nAngle", "hObject", Get<&Camera::fieldOfView, Degrees>},
     {"setMinViewDistance", "", "hObject, nDistance", Set<&Camera::minViewDistance>},
     {"getMinViewDistance", "nDistance", "hObject", Get<&Camera::minViewDistance>},

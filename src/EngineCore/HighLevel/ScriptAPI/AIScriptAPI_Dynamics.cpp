@@ -92,6 +92,13 @@ constexpr auto SetJointNumber = [](Body& body, const char* name, T value) {
     body.SetJointNumber(kKind, Crc32::Compute(name), kNumber, value);
 };
 
+constexpr const char* kWithNewJoint = "only in the frame that creates the joint";
+
+/// It is read like an angle all the same.
+struct MotorPowerUnit {
+    static constexpr const char* kName = "a torque: 57.3 make 1 newton metre";
+};
+
 constexpr ScriptFunction kFunctions[] = {
     {"getBodyType", "kType", "hObject", Call<GetBodyType>, Else<nullptr>},
     {"createSphereBody", "bOK", "hObject, nRadius", Create<&Body::CreateSphereBody, float>},
@@ -116,7 +123,8 @@ constexpr ScriptFunction kFunctions[] = {
 
     {"setOffset", "", "hObject, x, y, z", Call<&Body::SetOffset>},
     {"getOffset", "x, y, z", "hObject", Call<&Body::GetOffset>},
-    {"setMass", "", "hObject, nMass", Call<&Body::SetMass>},
+    {"setMass", "", "hObject, nMass", Call<&Body::SetMass>,
+     "with math.kInfinity, only its velocity moves it, and it carries others along"},
     {"getMass", "nMass", "hObject", Call<&Body::GetMass>},
     {"setFriction", "", "hObject, nCoef", Call<&Body::SetFriction>},
     {"getFriction", "nFriction", "hObject", Call<&Body::GetFriction>},
@@ -161,7 +169,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"isIdle", "bIdle", "hObject", [](const Body& body) { return body.IsEnabled(Body::kIdle); }, Else<true>},
     {"getLastCollisionTime", "nTime", "hObject", Call<&Body::GetTimeSinceLastCollision>},
     {"getLastCollisionContactCount", "nCount", "hObject",
-     [](const Body& body) { return body.GetContacts().GetCount(); }},
+     [](const Body& body) { return body.GetContacts().GetCount(); },
+     "of the latest step: 0 soon after the impact"},
     {"getLastCollisionContactPositionAt", "x, y, z", "hObject, nContact",
      GetContact<&Body::Contact::position>},
     {"getLastCollisionContactNormalAt", "x, y, z", "hObject, nContact", GetContact<&Body::Contact::normal>},
@@ -174,13 +183,13 @@ constexpr ScriptFunction kFunctions[] = {
     {"destroyJoint", "", "hObject, sJointName",
      [](Body& body, const char* name) { body.RemoveJoint(Crc32::Compute(name)); }},
     {"setBallJointAnchor", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kBall, Body::kAnchor>},
+     SetJointVector<Body::kBall, Body::kAnchor>, kWithNewJoint},
     {"setSliderJointAxis", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kSlider, Body::kAxis1>},
+     SetJointVector<Body::kSlider, Body::kAxis1>, kWithNewJoint},
     {"setHingeJointAnchor", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kHinge, Body::kAnchor>},
+     SetJointVector<Body::kHinge, Body::kAnchor>, kWithNewJoint},
     {"setHingeJointAxis", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kHinge, Body::kAxis1>},
+     SetJointVector<Body::kHinge, Body::kAxis1>, kWithNewJoint},
     {"setHingeJointAxisAngleLimitMin", "", "hObject, sJointName, nAngle",
      SetJointNumber<Body::kHinge, Body::kAxis1AngleMin, Degrees>},
     {"setHingeJointAxisAngleLimitMax", "", "hObject, sJointName, nAngle",
@@ -190,11 +199,11 @@ constexpr ScriptFunction kFunctions[] = {
     {"setHingeJointAxisAngleLimitCFM", "", "hObject, sJointName, nAngle",
      SetJointNumber<Body::kHinge, Body::kAxis1AngleCFM>},
     {"setHinge2JointAnchor", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kHinge2, Body::kAnchor>},
+     SetJointVector<Body::kHinge2, Body::kAnchor>, kWithNewJoint},
     {"setHinge2JointAxis1", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kHinge2, Body::kAxis1>},
+     SetJointVector<Body::kHinge2, Body::kAxis1>, kWithNewJoint},
     {"setHinge2JointAxis2", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kHinge2, Body::kAxis2>},
+     SetJointVector<Body::kHinge2, Body::kAxis2>, kWithNewJoint},
     {"setHinge2JointAxis1AngleLimitMin", "", "hObject, sJointName, nAngle",
      SetJointNumber<Body::kHinge2, Body::kAxis1AngleMin, Degrees>},
     {"setHinge2JointAxis1AngleLimitMax", "", "hObject, sJointName, nAngle",
@@ -206,17 +215,17 @@ constexpr ScriptFunction kFunctions[] = {
     {"setHinge2JointAxis2MotorSpeedLimit", "", "hObject, sJointName, nSpeed",
      SetJointNumber<Body::kHinge2, Body::kMotorTargetSpeed, Degrees>},
     {"setHinge2JointAxis2MotorAcceleration", "", "hObject, sJointName, nPower",
-     SetJointNumber<Body::kHinge2, Body::kMotorPower, Degrees>},
+     SetJointNumber<Body::kHinge2, Body::kMotorPower, Degrees>, MotorPowerUnit()},
     {"setHinge2JointAxis1SuspensionERP", "", "hObject, sJointName, nValue",
      SetJointNumber<Body::kHinge2, Body::kSuspensionERP>},
     {"setHinge2JointAxis1SuspensionCFM", "", "hObject, sJointName, nValue",
      SetJointNumber<Body::kHinge2, Body::kSuspensionCFM>},
     {"setUniversalJointAnchor", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kUniversal, Body::kAnchor>},
+     SetJointVector<Body::kUniversal, Body::kAnchor>, kWithNewJoint},
     {"setUniversalJointAxis1", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kUniversal, Body::kAxis1>},
+     SetJointVector<Body::kUniversal, Body::kAxis1>, kWithNewJoint},
     {"setUniversalJointAxis2", "", "hObject, sJointName, x, y, z, kSpace",
-     SetJointVector<Body::kUniversal, Body::kAxis2>},
+     SetJointVector<Body::kUniversal, Body::kAxis2>, kWithNewJoint},
     {"setUniversalJointAxis1AngleLimitMin", "", "hObject, sJointName, nAngle",
      SetJointNumber<Body::kUniversal, Body::kAxis1AngleMin, Degrees>},
     {"setUniversalJointAxis1AngleLimitMax", "", "hObject, sJointName, nAngle",

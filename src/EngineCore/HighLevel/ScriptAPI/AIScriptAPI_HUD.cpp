@@ -111,7 +111,8 @@ constexpr ScriptFunction kTreeFunctions[] = {
          // With more arguments, games get an action without a tag.
          return tree->CreateAction(call.GetArgumentCount() == 2 ? tag.text : nullptr);
      }},
-    {"newTimer", "hTimer", "hUser", [](CurrentHUDTree tree) { return tree->CreateTimer(); }},
+    {"newTimer", "hTimer", "hUser", [](CurrentHUDTree tree) { return tree->CreateTimer(); },
+     "stands still until an action starts it by kCommandTypeStartTimer"},
     {"destroyComponent", "", "hComponent",
      [](HUDElement& component) {
          if (IsCurrent(component)) component.GetTree().DestroyElement(&component);
@@ -163,7 +164,8 @@ constexpr ScriptFunction kTreeFunctions[] = {
          if (!tree.HasSound(sound))
              call.Hint("did nothing: hud.setSoundBank has set no bank with a sound of that number");
          tree.PlaySound(sound, volume, loop);
-     }},
+     },
+     "one that still plays goes on: stop it first"},
     {"pauseSound", "", "hUser, nSoundIndex", [](HUDTree& tree, uint32_t sound) { tree.PauseSound(sound); }},
     {"resumeSound", "", "hUser, nSoundIndex", [](HUDTree& tree, uint32_t sound) { tree.ResumeSound(sound); }},
     {"stopSound", "", "hUser, nSoundIndex", [](HUDTree& tree, uint32_t sound) { tree.StopSound(sound); }},

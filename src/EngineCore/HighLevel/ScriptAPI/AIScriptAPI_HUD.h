@@ -63,6 +63,9 @@ template <auto kField>
 constexpr auto SetOrClearAction =
     [](HUDElement& component, HUDAction* action) { component.*kField = action; };
 
+/// What the functions that set a text's direction have to say.
+constexpr const char* kForPictureFonts = "only for fonts made of a picture";
+
 // Resources, by their names.
 
 using FontName = NamedResource<GFXFont, Resource::kFont>;
@@ -76,6 +79,7 @@ struct UntoldSuccess {
     UntoldSuccess(bool = false) {}
 };
 inline void PushResult(ScriptCall&, UntoldSuccess) {}
+constexpr const char* kGivesNil = "gives nil";
 
 template <auto kField>
 constexpr auto GetName = [](const HUDElement& component) { return GetResourceName(component.*kField); };

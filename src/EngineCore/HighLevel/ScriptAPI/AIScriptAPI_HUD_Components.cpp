@@ -54,7 +54,8 @@ constinit const ScriptFunction kHUDComponentFunctions[] = {
     {"setComponentOpacity", "", "hComponent, nOpacity", Call<&HUDElement::SetOpacity>, ByteUnit()},
     {"getComponentOpacity", "nOpacity", "hComponent", Call<&HUDElement::GetOpacity>, ByteUnit()},
     {"setComponentVisible", "", "hComponent, bVisible", SetFlag<HUDElement::kVisible>},
-    {"setComponentActive", "", "hComponent, bActive", SetFlag<HUDElement::kActive>},
+    {"setComponentActive", "", "hComponent, bActive", SetFlag<HUDElement::kActive>,
+     "what lies inside it can still be clicked"},
     {"setComponentBackgroundImage", "bOK", "hComponent, sImageName",
      SetName<&HUDElement::backgroundImage, ImageName>},
     {"getComponentBackgroundImageName", "sImageName", "hComponent", GetName<&HUDElement::backgroundImage>},
@@ -92,7 +93,8 @@ constinit const ScriptFunction kHUDComponentFunctions[] = {
     {"setComponentIgnoredByMouse", "", "hComponent, bIgnored", SetFlag<HUDElement::kIgnoredByMouse>},
     {"setComponentAdjustedToNearestPixels", "", "hComponent, bAdjusted",
      SetFlag<HUDElement::kAdjustedToNearestPixels>},
-    {"addComponentEventHandler", "", "hComponent, kEventType, hAction", Call<SetEventHandler>},
+    {"addComponentEventHandler", "", "hComponent, kEventType, hAction", Call<SetEventHandler>,
+     "arrow keys: kEventTypeKeyUp, kEventTypeKeyDown, kEventTypeKeyRight, kEventTypeKeyLeft"},
     {"removeComponentEventHandler", "", "hComponent, kEventType",
      [](HUDElement& component, uint32_t event) { SetEventHandler(component, event, nullptr); }},
     {"getComponentScreenSpaceCenter", "x, y", "hComponent", GetScreenPoint<0, 0>, Else<nullptr, nullptr>},
@@ -137,7 +139,7 @@ constinit const ScriptFunction kHUDComponentFunctions[] = {
          const String* tag = component.GetTag();
          return tag ? std::optional(tag->GetText()) : std::nullopt;
      },
-     "Call this function to get the component tag. If the component has no tag, the function returns nil."},
+     "nil when it has none"},
 };
 
 }  // namespace Corvane::EngineCore

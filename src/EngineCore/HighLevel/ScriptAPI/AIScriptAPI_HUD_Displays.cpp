@@ -92,15 +92,16 @@ constinit const ScriptFunction kHUDDisplayFunctions[] = {
          movie.SetTransparentColor(GFXColor::FromBytes(red, green, blue, uint8_t(tolerance)));
      },
      ByteUnit()},
-    {"playMovie", "", "hComponent", Call<&GFXMovie::Play>},
+    {"playMovie", "", "hComponent", Call<&GFXMovie::Play>,
+     "one that has ended begins anew after hud.stopMovie"},
     {"pauseMovie", "", "hComponent", Call<&GFXMovie::Pause>},
     {"stopMovie", "", "hComponent", Call<&GFXMovie::Stop>},
 
     {"setRenderMap", "bOK", "hComponent, sRenderMap",
-     SetName<&HUDElement::renderMap, RenderMapName, UntoldSuccess>},
+     SetName<&HUDElement::renderMap, RenderMapName, UntoldSuccess>, kGivesNil},
     {"getRenderMapName", "sRenderMap", "hComponent", GetName<&HUDElement::renderMap>},
     {"setPixelMap", "bOK", "hComponent, sPixelMap",
-     SetName<&HUDElement::pixelMap, PixelMapName, UntoldSuccess>},
+     SetName<&HUDElement::pixelMap, PixelMapName, UntoldSuccess>, kGivesNil},
     {"getPixelMapName", "sPixelMap", "hComponent", GetName<&HUDElement::pixelMap>},
     {"getPixelMap", "hPixelMap", "hComponent", Get<&HUDElement::pixelMap, GFXPixelMap*>},
 
@@ -122,7 +123,8 @@ constinit const ScriptFunction kHUDSliderFunctions[] = {
      [](Slider slider, int32_t min, int32_t max) {
          slider->sliderRangeMin = int16_t(min);
          slider->sliderRangeMax = int16_t(max);
-     }},
+     },
+     "within -32768 to 32767; set the value after it"},
     {"getSliderRange", "nRangeMin, nRangeMax", "hComponent",
      [](Slider slider) { return std::tuple(slider->sliderRangeMin, slider->sliderRangeMax); },
      Else<nullptr, nullptr>},

@@ -50,12 +50,13 @@ constinit const ScriptFunction kHUDListFunctions[] = {
      [](HUDElement& list, uint32_t item, uint32_t column, ImageName name) -> UntoldSuccess {
          if (name.found) list.ListSetItemIconAt(item, column, name.resource);
          return name.found;
-     }},
+     },
+     kGivesNil},
 
     {"setListItemsHeight", "", "hComponent, nHeight", Set<&HUDElement::listItemsHeight, Percent>},
     {"getListItemsHeight", "nHeight", "hComponent", Get<&HUDElement::listItemsHeight, Percent>},
     {"setListItemsBackgroundImage", "bOK", "hComponent, sImage",
-     SetName<&HUDElement::listItemsBackgroundImage, ImageName, UntoldSuccess>},
+     SetName<&HUDElement::listItemsBackgroundImage, ImageName, UntoldSuccess>, kGivesNil},
     {"getListItemsBackgroundImageName", "sImage", "hComponent",
      GetName<&HUDElement::listItemsBackgroundImage>},
     {"setListItemsBackgroundColor", "", "hComponent, nRed, nGreen, nBlue, nAlpha",
@@ -71,7 +72,7 @@ constinit const ScriptFunction kHUDListFunctions[] = {
     {"getListItemsBackgroundColorEven", "nRed, nGreen, nBlue, nAlpha", "hComponent",
      Get<&HUDElement::listItemsBackgroundColorEven, ByteColor>},
     {"setListItemsBackgroundImageSelected", "bOK", "hComponent, sImage",
-     SetName<&HUDElement::listItemsBackgroundImageSelected, ImageName, UntoldSuccess>},
+     SetName<&HUDElement::listItemsBackgroundImageSelected, ImageName, UntoldSuccess>, kGivesNil},
     {"getListItemsBackgroundImageSelectedName", "sImage", "hComponent",
      GetName<&HUDElement::listItemsBackgroundImageSelected>},
     {"setListItemsBackgroundColorSelected", "", "hComponent, nRed, nGreen, nBlue, nAlpha",
@@ -99,7 +100,7 @@ constinit const ScriptFunction kHUDListFunctions[] = {
     {"getListTextCase", "kCase", "hComponent", Get<&HUDElement::textCase>},
     {"setListTextEncoding", "", "hComponent, kEncoding", Set<&HUDElement::textEncoding>},
     {"getListTextEncoding", "kEncoding", "hComponent", Get<&HUDElement::textEncoding>},
-    {"setListTextDirection", "", "hComponent, kDirection", Set<&HUDElement::textDirection>},
+    {"setListTextDirection", "", "hComponent, kDirection", Set<&HUDElement::textDirection>, kForPictureFonts},
     {"getListTextDirection", "kDirection", "hComponent", Get<&HUDElement::textDirection>},
     {"enableListTextAntialiasing", "", "hComponent, bEnable", SetFlag<HUDElement::kTextAntialiasing>},
     {"isListTextAntialiasingEnabled", "bEnabled", "hComponent", HasFlag<HUDElement::kTextAntialiasing>},
@@ -109,7 +110,7 @@ constinit const ScriptFunction kHUDListFunctions[] = {
     {"getListColumnCount", "nCount", "hComponent",
      [](const HUDElement& list) { return list.GetListColumns().GetCount(); }},
     {"addListColumn", "nIndex", "hComponent", CallAs<&HUDElement::ListAddColumn, int32_t(HUDElement&)>,
-     Else<-1>},
+     Else<-1>, "as wide as the list, which begins with one"},
     // It has never done more.
     {"removeListColumnAt", "", "hComponent, nColumn",
      [](HUDElement&) { Log::Error(Log::kScripting, "TODO"); }, kInternal},
@@ -134,7 +135,8 @@ constinit const ScriptFunction kHUDListFunctions[] = {
     {"enableListSmoothScrolling", "", "hComponent, bEnable", SetState<HUDElement::kSmoothScrolling>},
     {"enableListFingerScrolling", "", "hComponent, bEnable", SetState<HUDElement::kFingerScrolling>,
      NativeIdentifier{0x4CD93A47}},
-    {"enableListMouseWheelHandling", "", "hComponent, bEnable", SetState<HUDElement::kMouseWheelScrolling>},
+    {"enableListMouseWheelHandling", "", "hComponent, bEnable", SetState<HUDElement::kMouseWheelScrolling>,
+     "while the list has the focus"},
     {"getListSelectedItemCount", "nCount", "hComponent", Call<&HUDElement::ListGetSelectedItemCount>},
     {"getListSelectedItemAt", "nItem", "hComponent, nIndex", Call<&HUDElement::ListGetSelectedItemAt>},
 

@@ -31,12 +31,13 @@ constexpr ScriptFunction kFunctions[] = {
      [](const HashTable& table, uint32_t index) {
          return index < table.GetCount() ? table.GetKeyAt(index) : String();
      }},
-    {"set", "", "hHashTable, sKey, vValue", Call<Set>},
+    {"set", "", "hHashTable, sKey, vValue", Call<Set>, "only a key that is there"},
     {"empty", "", "hHashTable", [](HashTable& table) { table.RemoveAll(false); }},
     {"add", "", "hHashTable, sKey, vValue",
      [](HashTable& table, const String& key, AnyArgument value) {
          if (table.AddEmpty(key)) Set(table, key, value);
-     }},
+     },
+     "only a new key"},
     {"remove", "", "hHashTable, sKey", [](HashTable& table, const String& key) { table.Remove(key); }},
     {"contains", "bYes", "hHashTable, sKey",
      [](const HashTable& table, const String& key) { return table.Contains(key); }},

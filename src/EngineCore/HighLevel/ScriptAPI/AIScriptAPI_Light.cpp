@@ -21,7 +21,8 @@ constexpr ScriptFunction kFunctions[] = {
          light.flags = active ? light.flags | Light::kActive : light.flags & ~Light::kActive;
      }},
     {"setColor", "", "hObject, nRed, nGreen, nBlue",
-     [](Light& light, GFXColor color) { light.color = color; }},
+     [](Light& light, GFXColor color) { light.color = color; },
+     "a black directional light still casts its shadow; light.setActive ends it"},
     {"getColor", "r, g, b", "hObject", [](const Light& light) { return light.color; }},
 };
 

@@ -72,10 +72,13 @@ bool HasFlag(const SceneNavigationManager& mesh, Node node) {
     return found && bool(found->flags & kFlag) == kValue;
 }
 
+constexpr const char* kNewTarget =
+    "begins at speed 0; the same target changes nothing: to plan anew, set the own node first";
+
 constexpr ScriptFunction kFunctions[] = {
     {"setTargetNode", "bOK", "hObject, hNode",
-     [](NAVController& controller, Node node) { return controller.SetTargetNode(node.number); }},
-    {"setAcceleration", "", "hObject, nAccel", Call<&NAVController::SetAcceleration>},
+     [](NAVController& controller, Node node) { return controller.SetTargetNode(node.number); }, kNewTarget},
+    {"setAcceleration", "", "hObject, nAccel", Call<&NAVController::SetAcceleration>, "half of it counts"},
     {"getAcceleration", "nAccel", "hObject", Call<&NAVController::GetAcceleration>},
     {"setSpeedLimit", "", "hObject, nLimit", Call<&NAVController::SetSpeedLimit>},
     {"getSpeedLimit", "nLimit", "hObject", Call<&NAVController::GetSpeedLimit>},
@@ -89,7 +92,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"getSpeed", "nSpeed", "hObject", Call<&NAVController::GetSpeed>},
     {"getVelocity", "vx, vy, vz", "hObject", Call<&NAVController::GetVelocity>},
     {"setRandomTargetNode", "bOK", "hObject", Call<SetRandomTargetNode>},
-    {"setNearestTargetNode", "bOK", "hObject, hOtherObject", Call<SetNearestTargetNode>},
+    {"setNearestTargetNode", "bOK", "hObject, hOtherObject", Call<SetNearestTargetNode>, kNewTarget},
     {"setNearestNode", "bOK", "hObject, hOtherObject", Call<SetNearestNode>},
     {"setPathMaxLength", "", "hObject, nMaxLength", Call<&NAVController::SetPathMaxLength>},
     {"getPathMaxLength", "nMaxLength", "hObject", Call<&NAVController::GetPathMaxLength>,

@@ -84,7 +84,8 @@ constexpr ScriptFunction kNetworkFunctions[] = {
     {"getCurrentServer", "hServer", "", [] { return ServerHandle{GetNetwork().currentServer}; }},
     {"createServer", "", "nPort", Call<CreateServer>},
     {"searchForServers", "", "nPort",
-     [](uint16_t port) { EngineServices::GetInstance()->NetworkSearchLANServer(port); }},
+     [](uint16_t port) { EngineServices::GetInstance()->NetworkSearchLANServer(port); },
+     "finds addresses that end with 1 to 246, but not 127; network.setCurrentServer reaches all"},
 };
 constexpr ScriptConstant kNetworkConstants[] = {
     {"kStatusAuthenticated", NetworkInfos::kAvailable},
@@ -131,7 +132,8 @@ constexpr ScriptFunction kServerFunctions[] = {
     {"getSessionNameAt", "sName", "hServer, nIndex", [](ListedSession session) { return session->name; }},
     {"getSessionUserCountAt", "nCount", "hServer, nIndex",
      [](ListedSession session) { return session->userCount; }},
-    {"setCurrentSession", "", "hServer, sName", Call<SetCurrentSession>},
+    {"setCurrentSession", "", "hServer, sName", Call<SetCurrentSession>,
+     "\"\" leaves the session, and a player's host with it"},
     {"getCurrentSession", "hSession", "hServer",
      [](ServerHandle server) { return SessionHandle{GetOfServer<&NetworkInfos::currentSession>(server)}; }},
     {"sendEvent", "", "hServer, sAIModel, sEvent, ...", Call<SendEvent>},
@@ -156,7 +158,8 @@ constexpr ScriptFunction kSessionFunctions[] = {
              network.currentServer && session.identifier && session.identifier == network.currentSession;
          return isCurrent ? network.currentSessionStatus : 0;
      }},
-    {"getName", "sName", "hSession", [](const SessionInfos& session) { return session.name; }},
+    {"getName", "sName", "hSession", [](const SessionInfos& session) { return session.name; },
+     "a player's host has a single session"},
 };
 
 }  // namespace

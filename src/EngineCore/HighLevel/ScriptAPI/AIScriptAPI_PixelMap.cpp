@@ -52,16 +52,15 @@ constexpr ScriptFunction kFunctions[] = {
     {"setPenBrush", "", "hPixelMap, sBrush", Set<&GFXPixelMap::penBrush, const String&>},
     {"setPenMode", "", "hPixelMap, kPenMode", Set<&GFXPixelMap::penMode, GFXPixelMap::PenMode>},
     {"setFillColor", "", "hPixelMap, r, g, b, a", Set<&GFXPixelMap::fillColor, ByteColor>},
-    // The documentation is wrong: there is the name of a brush.
-    {"setFillBrush", "", "hPixelMap, r, g, b, a",
-     [](GFXPixelMap& map, const ScriptCall& call) { map.fillBrush = call.Get<String>(2); }},
+    {"setFillBrush", "", "hPixelMap, sBrush", Set<&GFXPixelMap::fillBrush, const String&>},
     {"setFillMode", "", "hPixelMap, kFillMode", Set<&GFXPixelMap::fillMode, GFXPixelMap::FillMode>},
-    {"setBlendMode", "", "hPixelMap, kBlendMode", Set<&GFXPixelMap::blendMode, GFXPixelMap::BlendMode>},
+    {"setBlendMode", "", "hPixelMap, kBlendMode", Set<&GFXPixelMap::blendMode, GFXPixelMap::BlendMode>,
+     "a new map stays transparent until kBlendModeReplace fills it"},
     {"drawPoint", "", "hPixelMap, x, y", Call<&GFXPixelMap::DrawPoint>},
     {"drawLine", "", "hPixelMap, x1, y1, x2, y2", Call<&GFXPixelMap::DrawLine>},
     {"drawRectangle", "", "hPixelMap, x1, y1, x2, y2", Call<&GFXPixelMap::DrawRectangle>},
     {"saveToTexture", "bOK", "hPixelMap, sName", Call<&GFXPixelMap::SaveToTexture>},
-    {"getResourceHandle", "hPixelMap", "sName", Call<GetLoadedPixelMap>},
+    {"getResourceHandle", "hPixelMap", "sName", Call<GetLoadedPixelMap>, "nil before something shows it"},
 };
 
 // Plug-ins may work on the pixels themselves. The address stands in the place of a handle.

@@ -26,7 +26,8 @@ constexpr ScriptFunction kFunctions[] = {
      [](SoundController& controller, uint32_t sound, float volume, bool loop, float, const ScriptCall& call) {
          if (!controller.HasSound(sound)) call.Hint("did nothing: the object has no sound of that number");
          controller.PlaySound(sound, volume, loop);
-     }},
+     },
+     "one that still plays goes on: stop it first"},
     {"pause", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::PauseSound>},
     {"resume", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::ResumeSound>},
     {"stop", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::StopSound>},
@@ -39,7 +40,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"setPlaybackProgress", "", "hObject, nSoundIndex, nValue",
      SetPlayer<&SoundPlayer::SetSoundPlaybackProgress>},
     {"getName", "sName", "hObject, nSoundIndex", Call<GetSoundName>},
-    {"enableSpatialization", "", "hObject, bEnable", Call<&SoundController::EnableDistanceAttenuation>},
+    {"enableSpatialization", "", "hObject, bEnable", Call<&SoundController::EnableDistanceAttenuation>,
+     "fades with the distance; off at first"},
     {"isSpatializationEnabled", "bYes", "hObject", Call<&SoundController::IsDistanceAttenuationEnabled>},
     {"setSpatializationRolloffFactor", "", "hObject, nFactor",
      Call<&SoundController::SetAttenuationRolloffFactor>},

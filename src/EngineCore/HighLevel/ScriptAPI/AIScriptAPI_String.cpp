@@ -187,7 +187,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"isEmpty", "bEmpty", "sString", Call<&String::IsEmpty>},
     {"getLength", "nLength", "sString", Call<&String::GetLength>},
     {"getByte", "nByte", "sString, nIndex", Call<GetByte>},
-    {"format", "sString", "sFormat, ...", Call<Format>},
+    {"format", "sString", "sFormat, ...", Call<Format>,
+     "\"%d\" writes a number with all digits; elsewhere texts have six"},
     {"replace", "sString", "sString, sPattern0, sPattern1",
      [](const String& text, const char* pattern, const char* replacement) {
          return String(text).Replace(pattern, replacement);
@@ -196,7 +197,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"findFirst", "nIndex", "sString, sPattern, nStartIndex",
      [](const String& text, const char* pattern, uint32_t start) { return text.FindFirst(pattern, start); }},
     {"findFirstMatching", "nIndex, nLength", "sString, sPattern, nStartIndex", Call<FindFirstMatching>},
-    {"explode", "bOK", "sString, tResult, sDelimiter", Call<Explode>},
+    {"explode", "bOK", "sString, tResult, sDelimiter", Call<Explode>,
+     "false, and no piece, without a delimiter"},
     {"lower", "sString", "sString", Changed<&String::ToLower>},
     {"upper", "sString", "sString", Changed<&String::ToUpper>},
     {"toNumber", "nNumber", "sString", Call<ToNumber>},

@@ -146,6 +146,8 @@ constexpr auto AskHostTwice = [](const String& uri, const String& more) {
     return (EngineServices::GetInstance()->*kMethod)(uri, more);
 };
 
+constexpr const char* kClosedToGames = "\"\" on this platform";
+
 constexpr ScriptFunction kFunctions[] = {
     {"getOSType", "kType", "", Call<SystemUtils::GetType>},
     {"getOSVersion", "nMajor, nMinor, nBugfix", "", Call<GetOSVersion>},
@@ -167,10 +169,11 @@ constexpr ScriptFunction kFunctions[] = {
          String text;
          SystemUtils::GetClipboardText(text);
          return text;
-     }},
-    {"setClipboardText", "", "sText", Call<SystemUtils::SetClipboardText>},
+     },
+     kClosedToGames},
+    {"setClipboardText", "", "sText", Call<SystemUtils::SetClipboardText>, "does nothing on this platform"},
     {"getYear", "nYear", "", Call<GetYear>},
-    {"getMonth", "nMonth", "", [] { return GetTime().month; }},
+    {"getMonth", "nMonth", "", [] { return GetTime().month; }, "0 to 11"},
     {"getDayOfMonth", "nDayOfMonth", "", [] { return GetTime().day; }},
     {"getDayOfWeek", "nDayOfWeek", "", [] { return GetTime().dayOfWeek; }},
     {"getTimeOfDay", "nTimeOfDay", "", Call<GetTimeOfDay>},
@@ -189,11 +192,12 @@ constexpr ScriptFunction kFunctions[] = {
 
     {"hasPersistentStorageManager", "bYes", "", Call<FileUtils::HasPersistentPoolManager>},
     {"openPersistentStorageManager", "bOK", "", Call<FileUtils::StartPersistentPoolManager>},
-    {"openURL", "", "sURL, sTarget", AskHostTwice<&EngineServices::OpenURL>,
-     "Call this function to open an URL."},
+    {"openURL", "", "sURL, sTarget", AskHostTwice<&EngineServices::OpenURL>},
     {"getHomeDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserHomeDirectory>},
-    {"getDocumentsDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserDocumentsDirectory>},
-    {"getPicturesDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserPicturesDirectory>},
+    {"getDocumentsDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserDocumentsDirectory>,
+     kClosedToGames},
+    {"getPicturesDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserPicturesDirectory>,
+     kClosedToGames},
     {"findFiles", "bFound", "tResult, sDirectory, sFilter", Call<FindFiles>},
     {"findDirectories", "bFound", "tResult, sDirectory",
      [](AIVariable::Table& result, const String& folder) { return FindDirectories(result, folder); }},

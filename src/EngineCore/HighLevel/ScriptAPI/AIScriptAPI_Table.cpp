@@ -74,6 +74,8 @@ void SetRangeAt(Table& table, uint32_t index, MoreArguments values) {
         values[i].StoreAsElement(table[index]);
 }
 
+constexpr const char* kNoLuaTables = "a Lua table counts as nil";
+
 constexpr ScriptFunction kFunctions[] = {
     {"isEmpty", "bYes", "hTable", [](const Table& table) { return table.IsEmpty(); }, Else<true>},
     {"getSize", "nSize", "hTable", [](const Table& table) { return table.GetCount(); }},
@@ -83,14 +85,16 @@ constexpr ScriptFunction kFunctions[] = {
     {"setAt", "", "hTable, nIndex, vValue",
      [](Table& table, uint32_t index, AnyArgument value) {
          if (index < table.GetCount()) value.StoreAsElement(table[index]);
-     }},
+     },
+     kNoLuaTables},
     {"empty", "", "hTable", [](Table& table) { table.RemoveAll(false); }},
     {"add", "", "hTable, vValue",
-     [](Table& table, AnyArgument value) { InsertAt(table, table.GetCount(), value); }},
+     [](Table& table, AnyArgument value) { InsertAt(table, table.GetCount(), value); }, kNoLuaTables},
     {"removeAt", "", "hTable, nIndex", [](Table& table, uint32_t index) { table.RemoveAt(index); }},
     {"removeLast", "", "hTable", [](Table& table) { table.RemoveAt(table.GetCount() - 1); }},
-    {"removeFirst", "", "hTable", [](Table& table) { table.RemoveAt(0); }},
-    {"insertAt", "", "hTable, nIndex, vValue", Call<InsertAt>},
+    {"removeFirst", "", "hTable", [](Table& table) { table.RemoveAt(0); },
+     "moves all others down: slow in long tables"},
+    {"insertAt", "", "hTable, nIndex, vValue", Call<InsertAt>, kNoLuaTables},
     {"contains", "bYes", "hTable, vValue",
      [](const Table& table, AnyArgument value) {
          return std::any_of(table.begin(), table.end(), [&](const auto& e) { return Matches(e, value); });
@@ -100,7 +104,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"swap", "", "hTable, nIndex0, nIndex1", Call<Swap>},
     {"reserve", "bOK", "hTable, nCount", Call<Reserve>},
     {"getRangeAt", "...", "hTable, nIndex, nCount", Call<GetRangeAt>},
-    {"setRangeAt", "", "hTable, nIndex, ...", Call<SetRangeAt>},
+    {"setRangeAt", "", "hTable, nIndex, ...", Call<SetRangeAt>, kNoLuaTables},
 };
 
 }  // namespace

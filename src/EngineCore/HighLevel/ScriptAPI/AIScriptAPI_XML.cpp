@@ -94,7 +94,8 @@ constexpr ScriptFunction kFunctions[] = {
      [](const XMLObject& xml) { return xml.GetDocument().RootElement(); }},
     {"getElementName", "sName", "hXMLElement", Call<&XMLNode::GetName>},
     {"setElementName", "", "hXMLElement, sName", Call<&XMLNode::SetName>},
-    {"getElementValue", "sValue", "hXMLElement", Call<&XMLNode::GetValue>},
+    {"getElementValue", "sValue", "hXMLElement", Call<&XMLNode::GetValue>,
+     "a CDATA section is a child, by xml.getElementChildAt, with a value of its own"},
     {"setElementValue", "", "hXMLElement, sValue", Call<&XMLNode::SetValue>},
     {"getElementChildCount", "nCount", "hXMLElement", Call<&XMLNode::GetChildCount>},
     {"getElementChildAt", "hXMLElement", "hXMLElement, nChild",
@@ -141,15 +142,17 @@ constexpr ScriptFunction kFunctions[] = {
      [](XMLAttr& attribute, const String& value) { attribute.value = value; }},
     {"empty", "", "hXML", Call<Empty>},
     {"toString", "sValue", "hXMLElement", Call<ToString>},
-    {"createFromString", "bOK", "hXML, sValue", Call<CreateFromString>},
+    {"createFromString", "bOK", "hXML, sValue", Call<CreateFromString>,
+     "references such as &amp; stay as they are"},
     {"send", "bOK", "hXML, sURI", Call<Send>},
     {"receive", "bOK", "hXML, sURI, sOptionalHeader", Call<Receive>},
     {"getSendStatus", "nStatus", "hXML",
      [](const XMLObject& xml) {
          return EngineServices::GetInstance()->GetCacheFileSendStatus(GetCacheFile(xml));
      },
-     Else<-1>},
-    {"getReceiveStatus", "nStatus", "hXML", Call<GetReceiveStatus>, Else<-1>},
+     Else<-1>, "as cache.getFileSendStatus"},
+    {"getReceiveStatus", "nStatus", "hXML", Call<GetReceiveStatus>, Else<-1>,
+     "as cache.getFileStatus, or -3 when it is no XML; once it is 1, each call reads all anew"},
 };
 
 }  // namespace

@@ -217,7 +217,7 @@ struct NativeIdentifier {
 
 class ScriptFunction : public ScriptAPIFunction {
 public:
-    /// Behind the body: options, a description, `Else`, or the unit of numbers whose type doesn't tell it.
+    /// Behind the body: options, what the names don't tell, `Else`, or a unit that the types don't tell.
     template <typename Body, typename... Options>
     constexpr ScriptFunction(const char* name, const char* results, const char* arguments, Body,
                              Options... options)
