@@ -165,7 +165,8 @@ public:
     /// Null stands for the world. False when the object has no body, or a joint with this identifier.
     bool CreateJoint(JointKind kind, uint32_t id, Object* other);
     // Nothing happens unless there is such a joint, and of this kind.
-    void SetJointVector(JointKind kind, uint32_t id, JointVector which, const Vector3& value);
+    /// False when the joint holds already: then it counts for the next time that it is built.
+    bool SetJointVector(JointKind kind, uint32_t id, JointVector which, const Vector3& value);
     void SetJointNumber(JointKind kind, uint32_t id, JointNumber which, float value);
     void RemoveJoint(uint32_t id);
     void RemoveAllJoints();

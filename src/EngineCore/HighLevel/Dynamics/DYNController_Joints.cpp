@@ -64,9 +64,11 @@ bool DYNController::CreateJoint(JointKind kind, uint32_t id, Object* other) {
     return m_joints.Add(id, joint);
 }
 
-void DYNController::SetJointVector(JointKind kind, uint32_t id, JointVector which, const Vector3& value) {
+bool DYNController::SetJointVector(JointKind kind, uint32_t id, JointVector which, const Vector3& value) {
     Joint* joint = m_joints.Get(id);
-    if (joint && joint->kind == kind && ODE::IsFinite(value)) joint->vectors[which] = value;
+    if (!joint || joint->kind != kind || !ODE::IsFinite(value)) return true;
+    joint->vectors[which] = value;
+    return !joint->joint;
 }
 
 void DYNController::SetJointNumber(JointKind kind, uint32_t id, JointNumber which, float value) {

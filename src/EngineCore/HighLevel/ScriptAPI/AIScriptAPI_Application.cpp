@@ -49,9 +49,14 @@ Scene* FindScene(Game& game, const String& name) {
     return game.GetReferencedScene(name);
 }
 
-bool SetScene(Game& game, const String& name, std::optional<const char*> streamingURL) {
+bool SetScene(Game& game, const String& name, std::optional<const char*> streamingURL,
+              const ScriptCall& call) {
     const Ref<Scene> scene = FindScene(game, name), oldScene = game.GetCurrentPlayerScene();
-    if (scene && scene == oldScene) return true;
+    if (scene && scene == oldScene) {
+        call.Hint(
+            "did nothing: to begin the current scene anew, leave it by \"\" and enter it a frame later");
+        return true;
+    }
     Log::MessageF(Log::kScripting, "Changing current user scene to : '%s'", name.GetText());
     if (!scene && !name.IsEmpty()) {
         Log::WarningF(Log::kScripting, "The game has no scene '%s' : it must be one of its referenced scenes",
@@ -65,8 +70,9 @@ bool SetScene(Game& game, const String& name, std::optional<const char*> streami
     return isThere;
 }
 
-bool StartPreloading(Game& game, const String& name) {
+bool StartPreloading(Game& game, const String& name, const ScriptCall& call) {
     Scene* scene = FindScene(game, name);
+    if (!scene) call.Hint("did nothing: the game has no scene of that name");
     if (!scene || scene == game.GetCurrentPlayerScene()) return scene != nullptr;
     if (!game.StartCurrentPlayerScenePreloading(scene)) return false;
     Log::MessageF(Log::kScripting, "Preloading current user scene : '%s'", name.GetText());

@@ -79,13 +79,15 @@ constexpr auto CreateJoint = [](Body& body, Object* other, const char* name) {
 };
 
 template <Body::JointKind kKind, Body::JointVector kVector>
-constexpr auto SetJointVector = [](Body& body, const char* name, Vector3 v, Space space) {
-    const Transform& transform = body.GetObject()->GetTransform();
-    constexpr bool kIsPoint = kVector == Body::kAnchor;
-    if (space == Space::kGlobal) transform.GlobalToLocal(v, kIsPoint, true, false, true);
-    if (space == Space::kParent) transform.ParentToLocal(v, kIsPoint, true, false, true);
-    body.SetJointVector(kKind, Crc32::Compute(name), kVector, v);
-};
+constexpr auto SetJointVector =
+    [](Body& body, const char* name, Vector3 v, Space space, const ScriptCall& call) {
+        const Transform& transform = body.GetObject()->GetTransform();
+        constexpr bool kIsPoint = kVector == Body::kAnchor;
+        if (space == Space::kGlobal) transform.GlobalToLocal(v, kIsPoint, true, false, true);
+        if (space == Space::kParent) transform.ParentToLocal(v, kIsPoint, true, false, true);
+        if (!body.SetJointVector(kKind, Crc32::Compute(name), kVector, v))
+            call.Hint("comes too late: destroy the joint and create it anew");
+    };
 
 template <Body::JointKind kKind, Body::JointNumber kNumber, typename T = float>
 constexpr auto SetJointNumber = [](Body& body, const char* name, T value) {

@@ -17,9 +17,12 @@ bool SetOffscreenOutput(HUDElement& component, const String& renderMap) {
         &component, renderMap.IsEmpty() ? renderMap : BuildFullResourceName(renderMap));
 }
 
-void SetEventHandler(HUDElement& component, uint32_t event, HUDAction* action) {
+void SetEventHandler(HUDElement& component, uint32_t event, HUDAction* action, const ScriptCall& call) {
     const uint32_t index = event - 1;
-    if (index < HUDElement::kEventCount) component.eventActions[index] = action;
+    if (index >= HUDElement::kEventCount) return call.Hint("did nothing: there is no such event");
+    component.eventActions[index] = action;
+    if (action && !component.HasFlag(HUDElement::kCanTakeFocus))
+        call.Hint("waits in vain: only buttons, checks, edits, lists and sliders have events");
 }
 
 /// A point of a component, from -1 to 1 between its edges.
@@ -96,7 +99,9 @@ constinit const ScriptFunction kHUDComponentFunctions[] = {
     {"addComponentEventHandler", "", "hComponent, kEventType, hAction", Call<SetEventHandler>,
      "arrow keys: kEventTypeKeyUp, kEventTypeKeyDown, kEventTypeKeyRight, kEventTypeKeyLeft"},
     {"removeComponentEventHandler", "", "hComponent, kEventType",
-     [](HUDElement& component, uint32_t event) { SetEventHandler(component, event, nullptr); }},
+     [](HUDElement& component, uint32_t event, const ScriptCall& call) {
+         SetEventHandler(component, event, nullptr, call);
+     }},
     {"getComponentScreenSpaceCenter", "x, y", "hComponent", GetScreenPoint<0, 0>, Else<nullptr, nullptr>},
     {"getComponentScreenSpaceBottomLeftCorner", "x, y", "hComponent", GetScreenPoint<-1, -1>,
      Else<nullptr, nullptr>},

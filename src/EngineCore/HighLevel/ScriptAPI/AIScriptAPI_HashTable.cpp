@@ -14,7 +14,9 @@ float GetIndex(const HashTable& table, const String& key) {
 }
 
 void Set(HashTable& table, const String& key, AnyArgument value) {
-    if (AIVariable* element = table.Get(key)) value.StoreAsElement(*element);
+    AIVariable* element = table.Get(key);
+    if (!element) return value.call.Hint("did nothing: there is no such key yet; hashtable.add makes one");
+    value.StoreAsElement(*element);
 }
 
 constexpr ScriptFunction kFunctions[] = {

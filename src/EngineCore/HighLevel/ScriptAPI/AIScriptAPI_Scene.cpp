@@ -136,8 +136,9 @@ Object* CreateObject(Scene& scene, const String& modelName, Game& game) {
     return model ? AddToScene(scene, game.CreateRuntimeObject(model, Game::kNextRuntimeObjectID)) : nullptr;
 }
 
-void DestroyObject(Scene& scene, Object& object, Game& game) {
-    if (!IsRuntimeObject(object)) return;
+void DestroyObject(Scene& scene, Object& object, Game& game, const ScriptCall& call) {
+    if (!IsRuntimeObject(object))
+        return call.Hint("did nothing: the object belongs to the scene; object.setVisible hides it");
     RemoveTag(scene, object);
     object.LeaveParent(false);
     game.DestroyRuntimeObject(object.GetID(), true, true);

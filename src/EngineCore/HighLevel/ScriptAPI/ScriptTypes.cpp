@@ -17,6 +17,10 @@ bool Store(const T* value, AIVariable& variable, void (AIVariable::*store)(const
     return value;
 }
 
+void HintAtLostElement(const ScriptCall& call) {
+    call.Hint("lost the value: elements are numbers, texts, booleans and objects");
+}
+
 }  // namespace
 
 bool AnyArgument::StoreIn(AIVariable& variable) const {
@@ -63,8 +67,12 @@ void AnyArgument::StoreAsElement(AIVariable& element) const {
         case ScriptCall::kText:
             return element.SetStringValue(ConstString(call.GetText(position)));
         case ScriptCall::kHandle:
-            if (const Object* object = Get<Object*>()) element.SetObjectValue(object);
+            if (const Object* object = Get<Object*>()) return element.SetObjectValue(object);
+            if (call.GetHandle(position)) HintAtLostElement(call);
             return;
+        case ScriptCall::kOther:
+            HintAtLostElement(call);
+            [[fallthrough]];
         default:
             return element.SetObjectValue(nullptr);
     }

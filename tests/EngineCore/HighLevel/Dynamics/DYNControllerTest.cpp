@@ -228,7 +228,7 @@ TEST_F(DYNControllerTest, ADoorSwingsToItsLimit) {
     door.CreateBoxBody({1, 2, 0.1f});
     ASSERT_TRUE(door.CreateJoint(Controller::kHinge, 1, nullptr));
     EXPECT_FALSE(door.CreateJoint(Controller::kBall, 1, nullptr)) << "there is one already";
-    door.SetJointVector(Controller::kHinge, 1, Controller::kAnchor, {-0.5f, 0, 0});
+    EXPECT_TRUE(door.SetJointVector(Controller::kHinge, 1, Controller::kAnchor, {-0.5f, 0, 0}));
     door.SetJointNumber(Controller::kHinge, 1, Controller::kAxis1AngleMin, -9);
     door.SetJointNumber(Controller::kHinge, 1, Controller::kAxis1AngleMax, 1);
     door.SetJointNumber(Controller::kUniversal, 1, Controller::kAxis1AngleMax, 0);
@@ -245,6 +245,7 @@ TEST_F(DYNControllerTest, ADoorSwingsToItsLimit) {
     }
     EXPECT_NEAR(largest, 1, 0.06f);
 
+    EXPECT_FALSE(door.SetJointVector(Controller::kHinge, 1, Controller::kAnchor, {})) << "it is built";
     door.RemoveJoint(1);
     door.RemoveJoint(2);
     door.SetAngularVelocity({});

@@ -1,6 +1,9 @@
 #include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
 
+#include "EngineCore/HighLevel/Animation/AnimController.h"
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
+#include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/HighLevel/ScriptAPI/AIScriptAPI.h"
 #include "EngineCore/HighLevel/ScriptAPI/ScriptPackage.h"
 #include "tests/Support/AITest.h"
@@ -20,8 +23,9 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
     ScriptHintsTest() {
         m_game->CreatePlayer(0, true);
         for (ScriptPackage* package :
-             {&AIScriptAPI_Application, &AIScriptAPI_Cache, &AIScriptAPI_Dynamics, &AIScriptAPI_HUD,
-              &AIScriptAPI_Object, &AIScriptAPI_Shape, &AIScriptAPI_Sound, &AIScriptAPI_XML})
+             {&AIScriptAPI_Animation, &AIScriptAPI_Application, &AIScriptAPI_Cache, &AIScriptAPI_Dynamics,
+              &AIScriptAPI_HashTable, &AIScriptAPI_HUD, &AIScriptAPI_Object, &AIScriptAPI_Scene,
+              &AIScriptAPI_Shape, &AIScriptAPI_Sound, &AIScriptAPI_Table, &AIScriptAPI_XML})
             m_game->GetAIStack()->RegisterScriptAPIPackage(package);
     }
 
@@ -29,10 +33,14 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
     std::vector<std::string> Run(const char* body) {
         const Ref<AIModel> model = CreateModel("M", {}, {});
         model->AddVariable("nCount", AIVariable::kNumber);
+        model->AddVariable("tList", AIVariable::kTable);
+        model->AddVariable("htMap", AIVariable::kHashTable);
         model->AddHandler("run", "", false, "", body);
         const Ref<Object> object = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
         object->CreateAIController();
         object->CreateSoundController();
+        object->CreateAnimController();
+        object->GetAnimController()->SetAnimBank(m_bank);
         AIInstance* instance = object->GetAIController()->AddAIInstance(model);
         m_game->GetAIStack()->RegisterAIModel(model);
         Testing::LogCapture log;
@@ -45,6 +53,8 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
         for (const auto& [category, text] : log.Take()) lines.push_back(text);
         return lines;
     }
+
+    Ref<AnimBank> m_bank;
 };
 
 }  // namespace
@@ -121,6 +131,57 @@ TEST_F(ScriptHintsTest, TellsOfValuesThatGetLost) {
     EXPECT_EQ(Run("this.postEvent ( 9, 'run', { 1 } )\n"
                   "application.setCurrentUserEnvironmentVariable ( 'Best', { 1 } )"),
               lines);
+}
+
+TEST_F(ScriptHintsTest, TellsOfCallsThatChangeNothing) {
+    const auto create = [](Resource::Type type) {
+        return Ref<Resource>::Adopt(Resource::GetFactory()->CreatePersistantResource(type, "Walk"));
+    };
+    const Ref<Resource> bank = create(Resource::kAnimBank), clip = create(Resource::kAnimClip);
+    for (const uint32_t frame : {0, 20})
+        static_cast<AnimClip*>(clip.Get())->AddKey("x", AnimChannel::kTranslation, frame, Vector3());
+    m_bank = static_cast<AnimBank*>(bank.Get());
+    m_bank->SetClip(0, static_cast<AnimClip*>(clip.Get()));
+    m_folder.Write("Scenes/x", "");
+    const auto scene =
+        Ref<Scene>::Adopt(Kernel::GetInstance()->GetSceneFactory()->CreatePersistantScene("Hill"));
+    scene->Save();
+    scene->Load();
+    scene->CreateObject(Object::kTypeDummy);
+    m_game->AddReferencedScene("Hill", 0);
+    m_game->SetCurrentPlayerScene(scene);
+
+    const std::vector<std::string> lines = {
+        "application.setCurrentUserScene ( sName, sStreamingURL=\"\" ) did nothing: to begin the current "
+        "scene anew, leave it by \"\" and enter it a frame later",
+        "application.startCurrentUserScenePreloading ( sName ) did nothing: the game has no scene of that "
+        "name",
+        "scene.destroyRuntimeObject ( hScene, hObject ) did nothing: the object belongs to the scene; "
+        "object.setVisible hides it",
+        "hud.addComponentEventHandler ( hComponent, kEventType, hAction ) waits in vain: only buttons, "
+        "checks, edits, lists and sliders have events",
+        "hud.addComponentEventHandler ( hComponent, kEventType, hAction ) did nothing: there is no such "
+        "event",
+        "animation.setCurrentClip ( hObject, nBlendLayer, nClipIndex ) changed nothing: a new layer has clip "
+        "0 already, with the frames 0 to 1; animation.setPlaybackKeyFrameEnd gives it more",
+        "hashtable.set ( hHashTable, sKey, vValue ) did nothing: there is no such key yet; hashtable.add "
+        "makes one",
+        "table.add ( hTable, vValue ) lost the value: elements are numbers, texts, booleans and objects",
+    };
+    std::vector<std::string> found = Run(
+        "application.setCurrentUserScene ( 'Hill' )\n"
+        "application.startCurrentUserScenePreloading ( 'Dale' )\n"
+        "local hScene = application.getCurrentUserScene ( )\n"
+        "scene.destroyRuntimeObject ( hScene, scene.getObjectAt ( hScene, 0 ) )\n"
+        "local hAction, hLabel = hud.newAction ( nil ), hud.newComponent ( nil, hud.kComponentTypeLabel )\n"
+        "hud.addComponentEventHandler ( hLabel, hud.kEventTypeMouseEnter, hAction )\n"
+        "hud.addComponentEventHandler ( hud.newComponent ( nil, hud.kComponentTypeButton ), 9, hAction )\n"
+        "for nLayer = 0, 1 do animation.setCurrentClip ( this.getObject ( ), nLayer, 0 ) end\n"
+        "hashtable.add ( this.htMap ( ), 'a', 1 ) hashtable.set ( this.htMap ( ), 'a', nil )\n"
+        "hashtable.set ( this.htMap ( ), 'b', 1 )\n"
+        "table.add ( this.tList ( ), { 1 } )");
+    for (std::string& line : found) line.erase(0, line.find("): ") + 3);
+    EXPECT_EQ(found, lines);
 }
 
 TEST_F(ScriptHintsTest, TellsOfTextsInAnotherEncoding) {
