@@ -48,8 +48,10 @@ void Empty(XMLObject& xml) {
     xml.GetDocument().AppendChild(kRootName);
 }
 
-bool CreateFromString(XMLObject& xml, const char* text) {
+bool CreateFromString(XMLObject& xml, const char* text, const ScriptCall& call) {
     const bool isParsed = xml.CreateFromString(text);
+    const char* reason = *text ? xml.GetDocument().GetErrorText().GetText() : "there is no text";
+    if (!isParsed) call.Hint(String().Format("failed: %s", reason).GetText());
     // Scripts can always begin at the root.
     if (xml.IsEmpty()) xml.GetDocument().AppendChild(kRootName);
     return isParsed;

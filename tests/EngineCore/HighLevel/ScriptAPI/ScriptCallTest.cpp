@@ -35,6 +35,7 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
         model->AddVariable("nCount", AIVariable::kNumber);
         model->AddVariable("tList", AIVariable::kTable);
         model->AddVariable("htMap", AIVariable::kHashTable);
+        model->AddVariable("xDocument", AIVariable::kXMLObject);
         model->AddHandler("run", "", false, "", body);
         const Ref<Object> object = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
         object->CreateAIController();
@@ -167,6 +168,7 @@ TEST_F(ScriptHintsTest, TellsOfCallsThatChangeNothing) {
         "hashtable.set ( hHashTable, sKey, vValue ) did nothing: there is no such key yet; hashtable.add "
         "makes one",
         "table.add ( hTable, vValue ) lost the value: elements are numbers, texts, booleans and objects",
+        "xml.createFromString ( hXML, sValue ) failed: line 2: an element has no end tag",
     };
     std::vector<std::string> found = Run(
         "application.setCurrentUserScene ( 'Hill' )\n"
@@ -179,7 +181,8 @@ TEST_F(ScriptHintsTest, TellsOfCallsThatChangeNothing) {
         "for nLayer = 0, 1 do animation.setCurrentClip ( this.getObject ( ), nLayer, 0 ) end\n"
         "hashtable.add ( this.htMap ( ), 'a', 1 ) hashtable.set ( this.htMap ( ), 'a', nil )\n"
         "hashtable.set ( this.htMap ( ), 'b', 1 )\n"
-        "table.add ( this.tList ( ), { 1 } )");
+        "table.add ( this.tList ( ), { 1 } )\n"
+        "xml.createFromString ( this.xDocument ( ), '<a>\\n<b/>' )");
     for (std::string& line : found) line.erase(0, line.find("): ") + 3);
     EXPECT_EQ(found, lines);
 }
