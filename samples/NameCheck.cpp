@@ -146,6 +146,8 @@ void NameCheck::WarnOfMembers() const {
             Warn(use, "no text is seen without hud.setDefaultFont");
         else if (name == "hud.newComponent" && !IsMentioned("setComponentSize"))
             Warn(use, "a component is seen once it has a size, by hud.setComponentSize");
+        else if (name == "hud.kComponentTypeCheck" && !IsMentioned("setCheckIcons"))
+            Warn(use, "a check box looks the same on and off without hud.setCheckIcons");
     }
 }
 

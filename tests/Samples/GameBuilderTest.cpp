@@ -102,18 +102,21 @@ TEST_F(GameBuilderTest, WarnsOfMembersThatOnlyLookLikeHandlers) {
 TEST_F(GameBuilderTest, WarnsOfWhatDoesNothing) {
     const std::string script =
         "function Main.onInit ( )\n"
-        "    local h = hud.newComponent ( this.getUser ( ), hud.kComponentTypeLabel )\n"
+        "    local h, k = hud.newComponent ( this.getUser ( ), hud.kComponentTypeLabel ), "
+        "hud.kComponentTypeCheck\n"
         "    hud:setLabelText ( h, 'Hello' )\n"
         "end\n";
     ASSERT_TRUE(Build(script));
     const std::string path = m_folder / "Game/Main.lua";
     const std::string warning = path + ":3: warning: write hud.setLabelText with a dot\n";
     EXPECT_EQ(m_folder.Read("errors"),
-              path + ":2: warning: no text is seen without hud.setDefaultFont\n" + path +
+              path + ":2: warning: a check box looks the same on and off without hud.setCheckIcons\n" + path +
+                  ":2: warning: no text is seen without hud.setDefaultFont\n" + path +
                   ":2: warning: a component is seen once it has a size, by hud.setComponentSize\n" + warning);
     ASSERT_TRUE(Build(script + "function Main.f ( h )\n"
                                "    hud.setDefaultFont ( this.getUser ( ), 'Text' )\n"
                                "    hud.setComponentSize ( h, 100, 20 )\n"
+                               "    hud.setCheckIcons ( h, 'On', 'Off' )\n"
                                "end\n"));
     EXPECT_EQ(m_folder.Read("errors"), warning);
 }
