@@ -87,6 +87,19 @@ TEST_F(GameBuilderTest, WarnsOfEventsThatNobodySends) {
                                       "[^\n]*Main.lua:6: warning: [^\n]*'onActivate'[^\n]*\n"));
 }
 
+TEST_F(GameBuilderTest, KnowsThatEventsMayBeJoined) {
+    const std::string handlers = "function Main.onHit1 ( ) end\nfunction Main.onTypo ( ) end\n";
+    const auto build = [&](const std::string& name) {
+        EXPECT_TRUE(Build(handlers + "function Main.onInit ( )\n    local s = this.getUser ( ) and 'Hit'\n" +
+                          "    this.sendEvent ( " + name + " )\nend\n"));
+        return m_folder.Read("errors");
+    };
+    EXPECT_THAT(build("'onHit' .. 1"),
+                testing::MatchesRegex("[^\n]*Main.lua:2: warning: [^\n]*'onTypo'[^\n]*\n"));
+    EXPECT_EQ(build("'on' .. ( s or 'Typo' ) .. 1"), "");
+    EXPECT_THAT(build("s == 'on' and s .. 'on'"), testing::HasSubstr("'onHit1'"));
+}
+
 TEST_F(GameBuilderTest, WarnsOfMembersThatOnlyLookLikeHandlers) {
     ASSERT_TRUE(
         Build("function Main.OnInit ( ) end\n"
