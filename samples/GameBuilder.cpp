@@ -218,6 +218,13 @@ bool MakeFont(const std::filesystem::path& path) {
     return font->DynamicFontImportData(path.c_str()) && font->IsDrawable() && font->Save();
 }
 
+/// Whether files of some kind of resource lie in a folder.
+bool IsResourceFolder(const std::string& folder) {
+    for (int type = 0; type < Resource::kTypeCount; ++type)
+        if (folder + '/' == ResourceFactory::GetFolder(Resource::Type(type))) return true;
+    return false;
+}
+
 /// Takes over the files that the author has, with the endings that the player looks for.
 void CopyResources(const std::filesystem::path& from, const std::filesystem::path& to) {
     namespace fs = std::filesystem;
@@ -226,13 +233,17 @@ void CopyResources(const std::filesystem::path& from, const std::filesystem::pat
         const std::string folder = path.parent_path().lexically_relative(from);
         String ending = path.extension().c_str();
         ending.ToLower();
-        if (folder == "Fonts" && (ending == ".ttf" || ending == ".otf") && MakeFont(path)) continue;
+        const bool isFont = ending == ".ttf" || ending == ".otf";
+        if (folder == "Fonts" && isFont && MakeFont(path)) continue;
         const bool isSound = ending == ".ogg" || ending == ".wav";
         const bool isMusic = isSound || ending == ".mp3" || ending == ".flac";
         if (folder == "Sounds" && isSound) ending = ".snd";
         if (folder == "Musics" && isMusic) ending = ".mus";
         const Resource::Type type = ResourceFactory::GetTypeByExtension(ending.Mid(1));
-        if (type == Resource::kNoType || folder + '/' != ResourceFactory::GetFolder(type))
+        // Scripts can read any other file themselves.
+        const bool isLost = type == Resource::kNoType ? isMusic || isFont || IsResourceFolder(folder)
+                                                      : folder + '/' != ResourceFactory::GetFolder(type);
+        if (isLost)
             std::fprintf(stderr, "%s: warning: the player can't read such a file there\n", path.c_str());
         fs::create_directories(to / folder);
         fs::copy_file(path, (to / folder / path.stem()) += ending.GetText(),

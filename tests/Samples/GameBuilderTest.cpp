@@ -153,21 +153,23 @@ TEST_F(GameBuilderTest, WarnsOfVariablesThatAreNotCalled) {
 }
 
 TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
-    for (const char* name :
-         {"Sounds/Beep.wav", "Musics/Song.OGG", "Musics/Song2.mp3", "Musics/Song3.mid", "Movies/Film.ogg",
-          "Textures/Sky.JPG", "Textures/Logo.png", "Textures/Far/Sky.jpg"})
+    for (const char* name : {"Sounds/Beep.wav", "Musics/Song.OGG", "Musics/Song2.mp3", "Musics/Song3.mid",
+                             "Movies/Film.ogg", "Textures/Sky.JPG", "Textures/Logo.png",
+                             "Textures/Far/Sky.jpg", "Icon.tga", "Texts.xml", "Levels/1.txt"})
         m_folder.Write(std::string("Game/Resources/") + name, name);
     m_folder.Write("Game/Resources/Fonts/x", "");
     std::filesystem::copy_file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
                                m_folder / "Game/Resources/Fonts/Text.ttf");
     ASSERT_TRUE(Build("function Main.onInit ( ) end\n"));
     for (const char* name : {"Sounds/Beep.snd", "Musics/Song.mus", "Musics/Song2.mus", "Movies/Film.ogg",
-                             "Textures/Sky.jpg", "Fonts/Text.fnt"})
+                             "Textures/Sky.jpg", "Fonts/Text.fnt", "Texts.xml", "Levels/1.txt"})
         EXPECT_NE(m_folder.Read(std::string("built/Resources/") + name), "") << name;
-    for (const char* name : {"Musics/Song3.mid", "Textures/Logo.png", "Textures/Far/Sky.jpg"}) {
+    for (const char* name : {"Musics/Song3.mid", "Textures/Logo.png", "Textures/Far/Sky.jpg", "Icon.tga"}) {
         const std::string warning = m_folder / "Game/Resources/" + name + ": warning: the player can't read";
         EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr(warning));
     }
+    for (const char* name : {"Texts.xml", "Levels"})
+        EXPECT_THAT(m_folder.Read("errors"), testing::Not(testing::HasSubstr(name)));
 }
 
 TEST_F(GameBuilderTest, HasASceneForMusics) {
