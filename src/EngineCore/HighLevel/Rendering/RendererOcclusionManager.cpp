@@ -71,7 +71,7 @@ bool RendererOcclusionManager::IsShapeHidden(const RendererView& view, const Obj
 bool RendererOcclusionManager::IsHidden(const RendererView& view, const Object& object) {
     if (!m_isActive || object.HasStatus(Object::kStatusNeverCulled)) return false;
     const Vector3 margin = {kMargin, kMargin, kMargin};
-    const Box box = {object.GetBoundingBox().min - margin, object.GetBoundingBox().max + margin};
+    const Box bounds = RendererView::GetBounds(object), box = {bounds.min - margin, bounds.max + margin};
     // The view's near end would cut the box open, and nothing be seen of it. It is nearer than this in the
     // corners, too.
     const float near = 2 * view.GetLens().minViewDistance;

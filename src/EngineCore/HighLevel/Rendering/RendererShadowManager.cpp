@@ -244,7 +244,8 @@ void RendererShadowManager::AddCaster(const RendererView& view, const Matrix44& 
         (shape.object ? view.GetVisibility(*shape.object) : 1) * shape.instance->GetOpacity() / 255.f;
     if (shape.opacity < Math::kEpsilon) return;
     if (shape.screenSize <= view.GetSettings().screenSizes.shadowCasterMin) return;
-    const Box bounds = shape.bounds.GetTransformed(worldToLight);
+    const Box reach = shape.object ? RendererView::GetBounds(*shape.object) : shape.bounds,
+              bounds = reach.GetTransformed(worldToLight);
     for (shape.index = 0; shape.index < mesh->GetSubsetCount(); ++shape.index) {
         shape.subset = mesh->GetSubset(shape.index);
         shape.material = shape.instance->GetMaterial(shape.index);

@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Rendering/RendererView.h"
 
 #include "EngineCore/HighLevel/Model/ObjectModel.h"
+#include "EngineCore/HighLevel/Object/ObjectShapeAttributes.h"
 #include "EngineCore/HighLevel/Scene/SceneOcean.h"
 #include "EngineCore/HighLevel/Terrain/TerrainVegetationLayer.h"
 #include "EngineCore/LowLevel/Graphics/GFXMaterial.h"
@@ -50,10 +51,25 @@ bool RendererView::IsUpsideDown() const {
                                .Dot(m_camera.GetTransform().GetYAxis(Space::kGlobal)) < 0;
 }
 
+Box RendererView::GetBounds(const Object& object) {
+    const ObjectShapeAttributes* shape = object.GetShapeAttributes();
+    GFXMeshInstance* instance = shape ? shape->GetMeshInstance() : nullptr;
+    const Box* skin = instance ? instance->GetSkinBounds() : nullptr;
+    if (!skin) return object.GetBoundingBox();
+    Box bounds = skin->GetTransformed(object.GetTransform().GetGlobalMatrix());
+    bounds.Extend(object.GetBoundingBox());
+    // Scripts put joints nowhere.
+    return std::isfinite(bounds.GetDiagonal()) ? bounds : object.GetBoundingBox();
+}
+
 bool RendererView::IsInSight(const Object& object) const {
     const bool isHidden = m_visibleSectors && !m_visibleSectors->IsSectorVisible(object.GetSector()) &&
                           !object.HasStatus(Object::kStatusNeverCulled);
-    return !isHidden && IsInFrustum(object);
+    if (isHidden || IsInFrustum(object)) return !isHidden;
+    // No limb is longer than its mesh. Most objects are further away, and cost nothing more.
+    const Sphere& sphere = object.GetBoundingSphere();
+    return m_frustum.IntersectFast(Sphere{sphere.center, 3 * sphere.radius}) &&
+           m_frustum.IntersectFast(GetBounds(object));
 }
 
 bool RendererView::IsOceanInSight() const {

@@ -54,6 +54,8 @@ public:
     /// That of the camera, without what the clip plane cuts off.
     const Frustum& GetFrustum() const { return m_frustum; }
     bool IsInFrustum(const Object& object) const { return object.IsInFrustum(m_frustum); }
+    /// In the world. A pose takes a mesh further than the object's own bounds.
+    static Box GetBounds(const Object& object);
     /// Whether the object is in the frustum, and not hidden by the walls of the level.
     bool IsInSight(const Object& object) const;
     /// Whether the sea of the scene, if there is one, can be seen, wherever it ends.

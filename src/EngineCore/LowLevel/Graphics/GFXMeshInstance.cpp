@@ -60,6 +60,7 @@ void GFXMeshInstance::SetMesh(GFXMesh* mesh) {
     m_interleavedVBs.RemoveAll(true);
     m_dynamicIBs.RemoveAll(true);
     m_skins.RemoveAll(true);
+    m_skinBoundsRevision = 0;
     GFXSkeleton* const skeleton = mesh ? mesh->GetSkeleton() : nullptr;
     if (!skeleton)
         m_skinningData.reset();
@@ -175,6 +176,27 @@ bool GFXMeshInstance::GetBoundingBox(Box& box) const {
     if (m_skinningData && !m_skinningData->GetJointsBoundingBox().IsNull())
         box.Extend(m_skinningData->GetJointsBoundingBox());
     return true;
+}
+
+const Box* GFXMeshInstance::GetSkinBounds() {
+    if (!m_skinningData) return nullptr;
+    uint32_t revision = m_skinningData->GetRevision();
+    for (const auto& subset : m_mesh->GetSubsets())
+        revision += subset->GetVB() ? subset->GetVB()->GetRevision() : 0;
+    if (std::exchange(m_skinBoundsRevision, revision) == revision) return &m_skinBounds;
+
+    // A vertex lies between the places to which each of its joints alone would take it.
+    const auto& joints = std::as_const(*m_skinningData).GetJoints();
+    m_skinBounds = m_mesh->GetBoundingBox();
+    for (const auto& subset : m_mesh->GetSubsets()) {
+        const Array<Box>& bounds = subset->GetJointBounds();
+        for (uint32_t i = 0; i < bounds.GetCount(); ++i) {
+            const uint8_t joint = subset->GetInfluencingJoints()[i].index;
+            if (joint < joints.GetCount() && bounds[i].min.x <= bounds[i].max.x)
+                m_skinBounds.Extend(bounds[i].GetTransformed(joints[joint].skinMatrix));
+        }
+    }
+    return &m_skinBounds;
 }
 
 bool GFXMeshInstance::SearchReferencedResources(uint32_t type, ResourceRefs& refs, bool onlyModified) const {

@@ -96,6 +96,9 @@ public:
 
     /// Around the mesh and its pose, in the object's space; false without a mesh.
     bool GetBoundingBox(Box& box) const;
+    /// Around the mesh at rest and as the pose bends it: limbs reach further than their joints. Null for a
+    /// mesh that doesn't bend.
+    const Box* GetSkinBounds();
     /// Appends all triangles that a ray in the object's space hits, as the pose bends them; tells whether
     /// there are any.
     bool SearchIntersectingSubsets(const Ray3& ray, Array<Hit>& hits);
@@ -165,6 +168,9 @@ private:
     Ref<GFXMesh> m_mesh;
     std::unique_ptr<GFXSkinningData> m_skinningData;
     Array<GFXSkin> m_skins;
+    Box m_skinBounds;
+    /// The sum of those of the pose and of the vertices.
+    uint32_t m_skinBoundsRevision = 0;
     Array<Ref<GFXMaterial>> m_materials;
     Array<GFXMaterialOverrides> m_overrides;
     VBs m_colorVBs;

@@ -36,6 +36,7 @@ void GFXMeshSubset::SetVB(GFXVertexBuffer* vb) {
     if (vb == m_vb) return;
     m_vb = vb;
     m_cullingTree.reset();
+    m_jointBounds.RemoveAll(true);
     RemoveTangentSpace();
 }
 
@@ -212,6 +213,23 @@ void GFXMeshSubset::RemoveUnusedInfluencingJoints() {
     forEachInfluence([&](uint8_t, uint8_t& joint) { joint = numbers[joint]; });
     m_vb->Unlock();
     m_joints = std::move(kept);
+}
+
+const Array<Box>& GFXMeshSubset::GetJointBounds() {
+    const uint32_t revision = m_vb ? m_vb->GetRevision() : 0, count = m_joints.GetCount();
+    if (revision == m_jointBoundsRevision && m_jointBounds.GetCount() == count) return m_jointBounds;
+    m_jointBoundsRevision = revision;
+    m_jointBounds.RemoveAll(false);
+    for (uint32_t i = 0; i < count; ++i) m_jointBounds.Add(Box::Nothing());
+    if (!m_vb || !m_vb->Has(VB::kWeights)) return m_jointBounds;
+    for (uint32_t i = 0; i < m_vb->GetCount(); ++i) {
+        for (int k = 0; k < 4; ++k) {
+            const uint8_t joint = (&m_vb->Get<uint8_t>(VB::kJoints, i))[k];
+            if ((&m_vb->Get<uint8_t>(VB::kWeights, i))[k] > 0 && joint < m_jointBounds.GetCount())
+                m_jointBounds[joint].Extend(m_vb->Get<Vector3>(VB::kPosition, i));
+        }
+    }
+    return m_jointBounds;
 }
 
 const GFXCullingTree* GFXMeshSubset::GetCullingTree() {

@@ -85,6 +85,9 @@ public:
     /// Finds the joints in a skeleton.
     void ComputeInfluencingJointsIndices(const GFXSkeleton* skeleton);
     void RemoveUnusedInfluencingJoints();
+    /// Around what each joint of the list pulls at, in the mesh's space. Found on first use and when the
+    /// vertices have changed.
+    const Array<Box>& GetJointBounds();
 
     // Normals, texture coordinates, and tangents for normal maps. False for subsets that can't have them.
 
@@ -131,6 +134,9 @@ private:
     bool m_isFreeOfNullAreas = false;
     Array<GFXLODInfo> m_lods;
     Array<GFXJointInfo> m_joints;
+    Array<Box> m_jointBounds;
+    /// That of the vertices that they were found for.
+    uint32_t m_jointBoundsRevision = 0;
 
     std::unique_ptr<GFXCullingTree> m_cullingTree;
     /// Those of the buffers that the tree was made from.

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "EngineCore/LowLevel/Graphics/GFXSkinningData.h"
 #include "tests/Support/GLCalls.h"
 #include "tests/Support/Geometry.h"
 #include "tests/Support/RenderingTest.h"
@@ -413,6 +414,59 @@ TEST_F(RendererShadowManagerTest, SmallGPUsDoWithoutShadows) {
     device.EditCapabilities().shadows = true;
     device.GetPrograms().ReloadShaders();
     EXPECT_EQ(At(Draw(), 2.5f, 0), 'x');
+}
+
+/// Turned around its shoulder, the only joint, an arm reaches out of the object's bounds.
+TEST_F(RendererShadowManagerTest, ArmsThatReachFarAreSeenWithTheirShadows) {
+    AddFloor()->GetShapeAttributes()->GetMeshInstance()->GetMaterial(0)->SetOption(
+        GFXMaterial::kDynLightingShadowCaster, false);
+    const Ref<GFXSkeleton> skeleton = GFXSkeleton::Create();
+    GFXSkeleton::Joint shoulder;
+    shoulder.name = "Shoulder";
+    skeleton->AddJoint(shoulder);
+    const Ref<GFXMesh> arm = CreateMesh([](GFXMeshSubset* subset) {
+        GFXMeshGenerator::GenerateBox(subset, {1, 0.01f, 2}, {0, 0, -1});
+        const uint32_t count = subset->GetVB()->GetCount();
+        const auto vertices = GFXVertexBuffer::Create(GFXVertexBuffer::kPNTW, GFXBuffer::kStatic, count);
+        vertices->CopyRange(subset->GetVB(), 0, 0, count);
+        vertices->Lock(GFXBuffer::kReadWrite);
+        for (uint32_t i = 0; i < count; ++i) {
+            vertices->GetLocked<uint32_t>(GFXVertexBuffer::kWeights, i) = 255;
+            vertices->GetLocked<uint32_t>(GFXVertexBuffer::kJoints, i) = 0;
+        }
+        vertices->Unlock();
+        subset->SetVB(vertices);
+        subset->AddInfluencingJoint(GFXSkeleton::GetKey("Shoulder"));
+    });
+    arm->SetSkeleton(skeleton);
+    const Ref<GFXMaterial> green = CreateShadowMaterial();
+    green->emissive = GFXColor(0x008000FF);
+    // At rest, it would lie above the picture.
+    Object* figure = AddShape(arm, green, {0, 2.5f, -4.5f});
+    GFXSkinningData& pose = *figure->GetShapeAttributes()->GetMeshInstance()->GetSkinningData();
+    ASSERT_TRUE(pose.Lock(GFXSkinningData::kWrite));
+    pose.GetJoints()[0].localRotation = Quaternion(0, 1, 0, 0);
+    pose.Unlock();
+    const Picture picture = Draw();
+    EXPECT_EQ(picture.At(Screen::kWidth / 2, Screen::kHeight - 4), 0x00FF00FFu);
+    for (const auto& [z, expected] : {std::pair(-3.5f, 'x'), {-2.7f, 'x'}, {-2.3f, '-'}, {1.f, '-'}})
+        EXPECT_EQ(At(picture, 2.5f, z), expected) << z;
+}
+
+/// Scripts make meshes larger than their bounds.
+TEST_F(RendererShadowManagerTest, NoStreaksBeginWhereTheMapEnds) {
+    AddFloor()->GetShapeAttributes()->GetMeshInstance()->GetMaterial(0)->SetOption(
+        GFXMaterial::kDynLightingShadowCaster, false);
+    const Object* card = AddCard();
+    GFXVertexBuffer* vertices =
+        card->GetShapeAttributes()->GetMeshInstance()->GetMesh()->GetSubset(0)->GetVB();
+    vertices->Lock(GFXBuffer::kReadWrite);
+    for (uint32_t i = 0; i < vertices->GetCount(); ++i)
+        vertices->GetLocked<Vector3>(GFXVertexBuffer::kPosition, i).z *= 3;
+    vertices->Unlock();
+    const Picture picture = Draw();
+    EXPECT_EQ(At(picture, 2.5f, 0), 'x');
+    EXPECT_EQ(At(picture, 2.5f, 3), '-');
 }
 
 /// What bulges everywhere can't shade itself, however it lies in the light.

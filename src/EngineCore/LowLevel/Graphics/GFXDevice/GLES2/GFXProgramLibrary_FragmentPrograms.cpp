@@ -500,7 +500,10 @@ void main()
     vec3 place = vShadowPlace.xyz + vShadowLift.xyz * (uFPCustom2.x / min(mapping.z, mapping.w));
     vec2 texel = place.xy * mapping.zw + mapping.xy;
     float depth = place.z;
-    strength *= vShadowLift.w;
+    // Nothing casts a shadow beyond the tile. Whoever is in it may still be lifted out of it.
+    vec2 inTile = vShadowPlace.xy * mapping.zw + mapping.xy;
+    vec2 isInTile = step(vec2(0.0), inTile) * step(inTile, uFPCustom0.ww);
+    strength *= vShadowLift.w * isInTile.x * isInTile.y;
 #endif
     const float kMargin = float(SAMPLES / 4 + 2);
     texel = clamp(texel, kMargin, uFPCustom0.w - kMargin) + tile * uFPCustom0.w;
