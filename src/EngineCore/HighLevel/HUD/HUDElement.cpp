@@ -194,7 +194,8 @@ void HUDElement::SliderSetValue(int value) {
 
 HUDElement::Area HUDElement::SliderGetThumbArea(float aspect) const {
     const int range = sliderRangeMax - sliderRangeMin;
-    float t = range ? float(sliderValue - sliderRangeMin) / float(range) : 0;
+    // Scripts set the range after the value, too.
+    float t = range ? Math::Saturate(float(sliderValue - sliderRangeMin) / float(range)) : 0;
     if (orientation == kRightToLeft || orientation == kTopToBottom) t = 1 - t;
     if (orientation <= kRightToLeft) return {{t * (1 - aspect), 0}, {t * (1 - aspect) + aspect, 1}};
     if (orientation > kTopToBottom) return {{0, 0}, {1, 1}};

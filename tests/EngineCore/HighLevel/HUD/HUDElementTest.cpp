@@ -289,6 +289,8 @@ TEST_F(HUDElementTest, SlidersKeepToTheirRange) {
     EXPECT_NEAR(slider->SliderGetThumbArea(4).min.y, 0.75f, kTolerance);
     slider->orientation = HUDElement::kTopToBottom;
     EXPECT_NEAR(slider->SliderGetThumbArea(4).max.y, 0.25f, kTolerance);
+    slider->sliderRangeMax = 100;
+    EXPECT_NEAR(slider->SliderGetThumbArea(4).min.y, 0, kTolerance) << "the value is too large now";
 
     slider->sliderRangeMin = 10;
     slider->sliderRangeMax = 5;
