@@ -143,25 +143,13 @@ bool Renderer::SetupLens(ObjectCameraAttributes& lens, RendererView::Kind kind) 
     m_device.SetupViewport(m_stereoAspect);
     const GFXDeviceContext::Viewport& viewport = GFXDeviceContext::GetCurrent()->viewport;
     if (viewport.width <= 0 || viewport.height <= 0) return false;
-    const float aspect = float(viewport.height) / float(viewport.width);
-    ScreenRotation rotation = m_device.GetViewportRotation();
-    switch (kind) {
-        case RendererView::kScreen:
-            m_screenAspect = aspect * m_stereoAspect;
-            lens.ComputeMatrices(m_screenAspect, rotation);
-            break;
-        case RendererView::kRenderMap:
-            // The pictures on a screen that is turned are upright.
-            lens.ComputeMatrices(aspect, 0);
-            break;
-        case RendererView::kReflection:
-            // It is upside down, and so turns the other way.
-            rotation = -rotation;
-            [[fallthrough]];
-        case RendererView::kRefraction:
-            // The picture shows as much as the screen, whatever its shape is.
-            lens.ComputeMatrices(m_screenAspect, rotation);
+    if (kind == RendererView::kScreen) {
+        m_viewAspect = float(viewport.height) / float(viewport.width) * m_stereoAspect;
+        m_viewRotation = m_device.GetViewportRotation();
     }
+    // Mirrors' pictures show as much as the view, whatever their own shape is. A reflection is upside down,
+    // and so turns the other way.
+    lens.ComputeMatrices(m_viewAspect, kind == RendererView::kReflection ? -m_viewRotation : m_viewRotation);
     return true;
 }
 
@@ -188,6 +176,11 @@ void Renderer::DrawRenderMaps(const Scene& scene) {
     for (const Object* camera : scene.GetObjectList(Object::kTypeCamera)) {
         const GFXTextureMap& map = camera->GetCameraAttributes()->renderMap;
         if (map.GetType() != GFXTextureMap::kRenderMap || !map || !camera->IsVisible()) continue;
+        // Maps are square, and upright on a screen that is turned.
+        m_viewAspect = 1;
+        m_viewRotation = {};
+        camera->GetCameraAttributes()->ComputeMatrices(m_viewAspect, m_viewRotation);
+        m_reflections.DrawOceanPictures(RendererView(scene, *camera, RendererView::kRenderMap), m_ocean);
         const RenderMapTarget target(m_device, static_cast<GFXRenderMap&>(*map),
                                      RenderMapTarget::kScreenSize);
         if (!target.IsReady() || !BeginScene(&scene, true)) continue;
@@ -201,10 +194,8 @@ void Renderer::UpdateReflections(const Scene& scene) {
     ObjectCameraAttributes* lens = camera ? camera->GetCameraAttributes() : nullptr;
     if (!RendererReflectionManager::IsNeeded(scene) || !lens || !SetupLens(*lens, RendererView::kScreen))
         return;
-    const GFXColor hostColor = m_device.GetClearColor();
     m_reflections.Update(RendererView(scene, *camera, RendererView::kScreen), m_hud.IsEntireScreenCovered(),
                          m_ocean, m_occlusion);
-    m_device.SetClearColor(hostColor);
 }
 
 void Renderer::DrawMask() {

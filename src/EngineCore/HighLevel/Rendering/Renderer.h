@@ -124,8 +124,9 @@ private:
     Fade m_fade = kNoFade;
     GFXColor m_fadeColor;
     float m_fadeFactor = 0;
-    /// The height of the screen divided by its width.
-    float m_screenAspect = 1;
+    // Of the last view that is no mirror's picture: its height divided by its width, and how it is turned.
+    float m_viewAspect = 1;
+    ScreenRotation m_viewRotation;
     /// In the last picture; null when it showed none.
     const Scene* m_seenScene = nullptr;
     /// In place of the active one, while a picture is taken that is not the next frame.

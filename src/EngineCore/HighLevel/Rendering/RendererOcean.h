@@ -16,8 +16,6 @@ public:
     GFXRenderMap* GetReflectionMap() { return GetMap(m_reflection); }
     GFXRenderMap* GetRefractionMap() { return GetMap(m_refraction); }
 
-    bool HasPictures() const { return m_reflection && m_refraction; }
-
     void Draw(const RendererView& view);
 
 private:

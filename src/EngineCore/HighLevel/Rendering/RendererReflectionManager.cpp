@@ -32,8 +32,7 @@ bool RendererReflectionManager::IsNeeded(const Scene& scene) {
 
 void RendererReflectionManager::Update(const RendererView& view, bool isCovered, RendererOcean& ocean,
                                        RendererOcclusionManager& occlusion) {
-    // Monitors may show the sea to somebody who has never seen it himself.
-    if (!ocean.HasPictures() || (!isCovered && view.IsOceanInSight())) DrawOceanPictures(view, ocean);
+    if (!isCovered) DrawOceanPictures(view, ocean);
     for (const Object* object : view.GetScene().GetObjectList(Object::kTypeReflector)) {
         if (view.GetVisibility(*object) > 0 && view.IsInFrustum(*object) &&
             !occlusion.IsHidden(view, *object))
@@ -42,9 +41,8 @@ void RendererReflectionManager::Update(const RendererView& view, bool isCovered,
 }
 
 void RendererReflectionManager::DrawOceanPictures(const RendererView& view, RendererOcean& maps) {
-    const SceneOcean* ocean = view.GetScene().GetOcean();
-    if (!ocean || !ocean->HasOcean()) return;
-    const SceneOcean::Settings& settings = ocean->settings;
+    if (!view.IsOceanInSight()) return;
+    const SceneOcean::Settings& settings = view.GetScene().GetOcean()->settings;
     const float level = settings.wavesMeanHeight + settings.reflectorOffset;
     const bool isAbove = view.GetPosition().y >= settings.wavesMeanHeight;
     const Plane surface = {Vector3(0, isAbove ? 1 : -1, 0), Vector3(0, level, 0)};
@@ -100,8 +98,11 @@ void RendererReflectionManager::DrawPicture(const RendererView& view, Resource* 
     if (mirror) surroundings.viewer = &view.GetCamera();
     if (!map || map->GetType() != Resource::kRenderMap || !PlaceCamera(view, mirror, viewDistance)) return;
     const RenderMapTarget target(m_device, static_cast<GFXRenderMap&>(*map), RenderMapTarget::kDesiredSize);
+    const GFXColor hostColor = m_device.GetClearColor();
     m_device.SetClearColor(surroundings.background);
-    if (!target.IsReady() || !m_device.BeginScene(true)) return;
+    const bool isBegun = target.IsReady() && m_device.BeginScene(true);
+    m_device.SetClearColor(hostColor);
+    if (!isBegun) return;
     const RendererView::Kind kind = mirror ? RendererView::kReflection : RendererView::kRefraction;
     m_renderer.DrawView(view.GetScene(), *m_camera, kind, &surroundings);
     m_device.EndScene();

@@ -20,9 +20,10 @@ public:
     /// seen in the interface, too.
     void Update(const RendererView& view, bool isCovered, RendererOcean& ocean,
                 RendererOcclusionManager& occlusion);
+    /// For the view that is drawn next, if it shows the sea.
+    void DrawOceanPictures(const RendererView& view, RendererOcean& maps);
 
 private:
-    void DrawOceanPictures(const RendererView& view, RendererOcean& maps);
     void DrawReflectorPictures(const RendererView& view, const ObjectReflectorAttributes& reflector);
     /// Without a mirror, the picture is what the viewer sees behind the clip plane.
     void DrawPicture(const RendererView& view, Resource* map, const Plane* mirror, float viewDistance,

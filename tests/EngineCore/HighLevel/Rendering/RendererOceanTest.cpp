@@ -234,11 +234,12 @@ TEST_F(RendererOceanTest, CostsNothingWhereNobodySeesIt) {
     }
 }
 
-/// The player himself looks up.
+/// As their cameras see it. The player himself looks up.
 TEST_F(RendererOceanTest, MonitorsShowIt) {
     m_scene->GetSettings().background.color = GFXColor(0xFF0000FF);
     m_ocean->settings.surface.fresnelBias = 1;
     m_ocean->settings.surface.surfaceColor = GFXColor(0x0000FF00);
+    m_ocean->settings.surface.wavesAmplitude = m_ocean->settings.surface.reflectionNoiseScale = 0;
     const auto map = Ref<GFXRenderMap>::Adopt(
         static_cast<GFXRenderMap*>(Resource::GetFactory()->CreateTemporaryResource(Resource::kRenderMap)));
     Object* other = AddVisible(Object::kTypeCamera, {0, 10, 0});
@@ -250,8 +251,24 @@ TEST_F(RendererOceanTest, MonitorsShowIt) {
     monitor->renderMap = map;
     monitor->foregroundColor = GFXColor(0x808080FF);
     PlaceCamera({0, 10, 0}, {0, 20, -1});
-    Draw();
-    EXPECT_EQ(Draw().At(Screen::kWidth / 2, Screen::kHeight / 2), 0x0000FFFFu);
+    ScreenRotation rotation;
+    const auto getColor = [&](const Vector3& point) {
+        const Picture picture = Draw();
+        Vector3 place;
+        other->GetCameraAttributes()->ProjectPoint(place, point);
+        const Vector2 pixel = rotation.ToDevice(Vector2(place.x, place.y) * 0.5f);
+        return picture.At(int((pixel.x + 1) / 2 * Screen::kWidth), int((pixel.y + 1) / 2 * Screen::kHeight));
+    };
+    EXPECT_EQ(getColor({0, -5, -29.5f}), 0x0000FFFFu);
+    AddShape(CreateBox({4, 20, 1}), CreateMaterial(GFXColor(0x008000FF)), {0, 0, -30});
+    GFXDevice& device = *GFXDevice::GetInstance();
+    for (const int16_t degrees : {0, 90}) {
+        rotation = degrees;
+        device.SetViewportRotation(rotation);
+        EXPECT_EQ(getColor({0, -9, -29.5f}), 0x00FF00FFu) << degrees;
+        EXPECT_EQ(getColor({0, -11, -29.5f}), 0x0000FFFFu) << degrees;
+    }
+    device.SetViewportRotation(0);
 }
 
 TEST_F(RendererOceanTest, ShinesInTheEvening) {
