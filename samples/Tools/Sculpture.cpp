@@ -41,6 +41,7 @@ Ref<GFXMaterial> GetMaterial(const Paint& paint) {
     if (!isSolid && paint.opacity > 0) material->opacity = uint8_t(paint.opacity * 255);
     material->SetOption(GFXMaterial::kUseFresnelOpacity, paint.isHazy);
     material->SetOption(GFXMaterial::kUseFresnelInvOpacity, paint.isHazy);
+    material->SetOption(GFXMaterial::kUsePerPixelDynLighting, paint.isLitPerPixel);
     if (paint.texture) {
         material->maps[GFXMaterial::kBaseMap] =
             MakeResource<GFXTexture>(Resource::kTexture, paint.texture).Get();

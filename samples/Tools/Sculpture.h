@@ -43,6 +43,8 @@ struct Paint {
     float opacity = 1;  ///< 0 adds the colour to what is behind
     const char* texture = nullptr;
     bool isHazy = false;  ///< fades where one looks along it
+    /// Lamps leave their light wherever it falls, not only at the corners. For large faces near to them.
+    bool isLitPerPixel = false;
 };
 
 /// A mesh made of simple bodies, one subset for each paint.
