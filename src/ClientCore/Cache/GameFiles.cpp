@@ -88,6 +88,9 @@ bool GameFiles::IsFromUser(const String& packPath) {
     if (packPath.Contains("://")) return false;
     const std::string path = GetTruePath(packPath.GetText()),
                       workPath = EngineEnvironment::Get().workPath.GetText();
+    // A game that ships with its player may lie in a folder of their name among the documents. Others write
+    // only into folders of their own there.
+    if (std::filesystem::path(path).parent_path() / "" == Host::GetProgramFolder()) return true;
     const std::string kWritten[] = {workPath + "Cache", workPath + "Saves", workPath + "Screenshots",
                                     Host::GetDocumentsFolder(), Host::GetPicturesFolder()};
     return std::ranges::none_of(kWritten, [&](const std::string& folder) {

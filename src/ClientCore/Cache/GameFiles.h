@@ -17,8 +17,8 @@ public:
     /// What a game's own folders are called. A game may call itself like any other, so one that its user
     /// hasn't put here has its site behind the name, without any '/'.
     static EngineCore::String GetFolderName(const EngineCore::Game& game);
-    /// Whether a pack lies where its user has put it, and not where games write: only then may there be
-    /// native code beside it.
+    /// Whether a pack lies where its user has put it, such as beside the program, and not where games write:
+    /// only then may there be native code beside it.
     static bool IsFromUser(const EngineCore::String& packPath);
 
 private:

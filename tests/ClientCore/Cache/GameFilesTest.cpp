@@ -71,6 +71,9 @@ TEST_F(GameFilesTest, ExportsBelowTheUsersFolders) {
 TEST_F(GameFilesTest, NativeCodeComesOnlyWithInstalledGames) {
     std::filesystem::create_directories(m_folder / "Cache/Game");
     std::filesystem::create_symlink(m_folder / "Cache/Game", m_folder / "Link");
+    // The program lies where its games export to.
+    std::filesystem::create_directories(m_folder / "home/Documents");
+    std::filesystem::create_symlink(Host::GetProgramFolder(), m_folder / "home/Documents/corvane_tests");
     const struct {
         std::string pack;
         bool isFromUser;
@@ -85,6 +88,8 @@ TEST_F(GameFilesTest, NativeCodeComesOnlyWithInstalledGames) {
         {m_folder / "Link/a.qmk", false},
         {Host::GetDocumentsFolder() + "Test/a.qmk", false},
         {Host::GetPicturesFolder() + "a.qmk", false},
+        {Host::GetDocumentsFolder() + "a.qmk", true},
+        {Host::GetProgramFolder() + "Test/a.qmk", false},
     };
     for (const auto& game : kCases)
         EXPECT_EQ(GameFiles::IsFromUser(game.pack.c_str()), game.isFromUser) << game.pack;
