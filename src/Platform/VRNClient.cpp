@@ -14,6 +14,7 @@
 #include "EngineCore/LowLevel/Video/VIDDevice.h"
 #include "EngineCore/LowLevel/Video/WEBBrowser.h"
 #include "Platform/EngineScope.h"
+#include "Platform/Host/Host.h"
 #include "Platform/PlayerWindow.h"
 
 using namespace Corvane;
@@ -64,6 +65,13 @@ GFXPixelMap* GetPixelMap(const char* name) {
     return static_cast<GFXPixelMap*>(Resource::GetFactory()->SearchResource(Resource::kPixelMap, name));
 }
 
+void SaveWithoutDisplay() {
+    // The window's context has gone with it.
+    EngineScope::ForgetContext();
+    const EngineScope scope;
+    s_client->EndGame();
+}
+
 }  // namespace
 
 bool VRNClient_Init(const char* dataPath) {
@@ -94,6 +102,7 @@ void VRNClient_Shutdown() {
         s_client->Shutdown();
     }
     EngineScope::ForgetContext();
+    Host::SetDisplayLossHandler(nullptr);
     delete std::exchange(s_window, nullptr);
     delete std::exchange(s_client, nullptr);
     Log::SetCallback(nullptr);
@@ -109,6 +118,7 @@ bool VRNClient_OpenWindow(const char* title, int width, int height) {
     }
     EngineScope::TakeContext();
     s_window = new PlayerWindow(*s_client, std::move(window));
+    Host::SetDisplayLossHandler(SaveWithoutDisplay);
     if (host.context) host.Apply();
     return true;
 }

@@ -69,6 +69,8 @@ public:
     /// False when there is nothing to do but wait.
     bool RunOneFrame();
     void Stop() { m_stopRequested = true; }
+    /// Stops the game at once, and saves what there is to save.
+    void EndGame();
     /// Who wants the game to stand still. It goes on when none does, and so does one that starts meanwhile.
     enum Pauser : uint8_t { kHost = 1, kMinimizedWindow = 2 };
     void Pause(bool paused, Pauser pauser = kHost);

@@ -10,8 +10,7 @@ bool ClientEngine::RunOneFrame() {
         return true;
     }
     if (m_stopRequested) {
-        if (m_game) m_game->Stop();
-        m_gameManager.GetEnvironments().WriteAll();
+        EndGame();
         return false;
     }
 
@@ -25,6 +24,12 @@ bool ClientEngine::RunOneFrame() {
     m_gameManager.GetEnvironments().WriteAll();
     CheckRendering();
     return m_game->IsRunning() && !m_game->IsPaused();
+}
+
+void ClientEngine::EndGame() {
+    // Once: a disk that is full says so each time.
+    if (m_game && m_game->Stop()) m_options.Save();
+    m_gameManager.GetEnvironments().WriteAll();
 }
 
 void ClientEngine::UpdateLoading() {

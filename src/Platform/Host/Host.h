@@ -38,6 +38,10 @@ void SilenceSoundDriver();
 /// Tells the system's own player that a game's music starts or ends.
 void NotifyMusicPlaying(bool playing);
 
+/// Called when the X server has gone, as many sessions end. The program ends right afterwards: it can still
+/// save, but not use its windows. Null takes it back.
+void SetDisplayLossHandler(void (*handler)());
+
 struct Location {
     float latitude;
     float longitude;

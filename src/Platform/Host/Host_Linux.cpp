@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 namespace Corvane::Host {
 
@@ -179,6 +180,38 @@ void SilenceSoundDriver() {
     void* alsa = dlopen("libasound.so.2", RTLD_LAZY);
     void* setHandler = alsa ? dlsym(alsa, "snd_lib_error_set_handler") : nullptr;
     if (setHandler) reinterpret_cast<int (*)(decltype(&IgnoreSoundError))>(setHandler)(IgnoreSoundError);
+}
+
+/// As X calls them, with its display. They end the program.
+using XHandler = int (*)(void* display);
+static XHandler s_formerXHandler = nullptr;
+static void (*s_displayLossHandler)() = nullptr;
+
+/// Gives the former one; null without X.
+static XHandler SetXHandler(XHandler handler) {
+    // Whoever has a window there has loaded the library.
+    void* library = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+    void* set = library ? dlsym(library, "XSetIOErrorHandler") : nullptr;
+    return set ? reinterpret_cast<XHandler (*)(XHandler)>(set)(handler) : nullptr;
+}
+
+static int HandleDisplayLoss(void* display) {
+    // What waits for the display would wait for ever.
+    alarm(10);
+    // Another display may have gone, too, and be noticed meanwhile.
+    if (const auto handler = std::exchange(s_displayLossHandler, nullptr)) handler();
+    return s_formerXHandler(display);
+}
+
+void SetDisplayLossHandler(void (*handler)()) {
+    s_displayLossHandler = handler;
+    if (handler && !s_formerXHandler) s_formerXHandler = SetXHandler(HandleDisplayLoss);
+    if (handler || !s_formerXHandler) return;
+    const XHandler current = SetXHandler(s_formerXHandler);
+    if (current == HandleDisplayLoss)
+        s_formerXHandler = nullptr;
+    else
+        SetXHandler(current);  // It came later, and may still call ours.
 }
 
 // A desktop turns its screen itself, tells no other player of a game's music, and plays no movie over a game.

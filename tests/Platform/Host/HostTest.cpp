@@ -1,5 +1,6 @@
 #include "Platform/Host/Host.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -96,6 +97,25 @@ TEST_F(HostTest, OpensWebAddresses) {
 
     Set("PATH", "/nowhere");
     EXPECT_FALSE(OpenURL("http://example.org"));
+}
+
+TEST_F(HostTest, SavesOnceWhenTheDisplayIsLost) {
+    using Handler = int (*)(void* display);
+    void* library = dlopen("libX11.so.6", RTLD_LAZY);
+    if (!library) GTEST_SKIP();
+    const auto setHandler = reinterpret_cast<Handler (*)(Handler)>(dlsym(library, "XSetIOErrorHandler"));
+    static std::string s_notes;
+    const Handler end = [](void*) { return s_notes += "end ", 0; };
+    const Handler standard = setHandler(end);
+    SetDisplayLossHandler([] { s_notes += "save "; });
+    const Handler handler = setHandler(end);
+    setHandler(handler);
+    for (int i = 0; i < 2; ++i) handler(nullptr);
+    alarm(0);
+    EXPECT_EQ(s_notes, "save end end ");
+    SetDisplayLossHandler(nullptr);
+    EXPECT_EQ(setHandler(standard), end);
+    dlclose(library);
 }
 
 TEST_F(HostTest, KnowsItsMachine) {
