@@ -205,6 +205,8 @@ void VRNClient_LoadPack(const char* packURI, const char* startUpPackURI, const c
 
 bool VRNClient_RunOneFrame() {
     if (!s_client) return false;
+    // The program may have its window from elsewhere, and not know SDL's events.
+    if (!s_window) SDL_PumpEvents();
     const EngineScope scope;
     if (s_window) s_window->Update();
     return s_client->RunOneFrame();
