@@ -1,5 +1,6 @@
 #include "Platform/VRNClient.h"
 
+#include <GLES2/gl2.h>
 #include <SDL.h>
 
 #include <filesystem>
@@ -209,6 +210,8 @@ bool VRNClient_RunOneFrame() {
     if (!s_window) SDL_PumpEvents();
     const EngineScope scope;
     if (s_window) s_window->Update();
+    // What has gone wrong in the program's own drawing says nothing about the player's.
+    if (SDL_GL_GetCurrentContext()) glGetError();
     return s_client->RunOneFrame();
 }
 

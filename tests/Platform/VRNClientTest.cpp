@@ -143,6 +143,19 @@ TEST_F(VRNClientTest, ArgumentsThatAreNotThereDoNotCount) {
     EXPECT_TRUE(VRNClient_RunOneFrame());
 }
 
+TEST_F(VRNClientTest, MistakesOfTheProgramLeaveTheGameItsGraphics) {
+    if (!GetWindow()) GTEST_SKIP();
+    VRNClient_SetGraphicContainer(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
+    VRNClient_LoadPack(CORVANE_SAMPLE_PACK, nullptr, nullptr);
+    for (int i = 0; i < 9; ++i) {
+        glEnable(GL_RGB);  // is nothing to enable
+        VRNClient_RunOneFrame();
+    }
+    VRNClient_Shutdown();
+    const std::string options = m_folder.Read("data/VRNClient.cfg");
+    EXPECT_NE(options.find("RenderLevel=2\nForcedFailsafe=0\n"), std::string::npos) << options;
+}
+
 TEST_F(VRNClientTest, LeavesTheProgramItsLanguage) {
     const locale_t own = newlocale(LC_ALL_MASK, "C", nullptr), before = uselocale(own);
     {
