@@ -54,7 +54,8 @@ public:
 
     void SetGraphicContainer(const Container& container);
     void SetInputContainer(const Container& container);
-    void SetFullscreen(bool fullscreen);
+    /// An option ends only what an option has begun.
+    void SetFullscreen(bool fullscreen, bool isOption = false);
     void SetClientType(int type);
     /// Of the configuration file. False when there is no such option.
     bool SetOption(const EngineCore::String& name, const EngineCore::String& value);
@@ -150,6 +151,7 @@ private:
     Container m_graphicContainer;
     Container m_inputContainer;
     bool m_fullscreen = false;
+    bool m_isFullscreenOption = false;
     int m_clientType = kStandalone;
     EngineCore::IntegerHashTable<uint32_t> m_gameOptions;
 

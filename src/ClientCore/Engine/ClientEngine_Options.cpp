@@ -43,7 +43,7 @@ void ClientEngine::SetGraphicContainer(const Container& container) {
     const bool isNewWindow = container.window && container.window != m_graphicContainer.window;
     m_graphicContainer = container;
     if (!container.window) return StopGraphics();
-    if (isNewWindow && m_fullscreen) SetFullscreen(true);
+    if (isNewWindow && m_fullscreen) SetFullscreen(true, m_isFullscreenOption);
     if (m_game) StartGraphics();
     GFXRenderTarget* target = GFXDevice::GetInstance()->GetDefaultRenderTarget();
     if (!target) return;
@@ -59,8 +59,9 @@ void ClientEngine::SetInputContainer(const Container& container) {
                       ToPixels(container.right - container.left), ToPixels(container.bottom - container.top));
 }
 
-void ClientEngine::SetFullscreen(bool fullscreen) {
+void ClientEngine::SetFullscreen(bool fullscreen, bool isOption) {
     m_fullscreen = fullscreen;
+    m_isFullscreenOption = fullscreen && isOption;
     auto* window = static_cast<SDL_Window*>(m_graphicContainer.window);
     if (window) SDL_SetWindowFullscreen(window, fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
 }
@@ -159,7 +160,8 @@ void ClientEngine::ApplyGameOptions() {
     // A start after rendering errors is a careful one; if it goes well, the next may be bold again.
     const bool isCareful = m_options.Get(OptionsManager::kForcedFailsafe);
     if (m_renderingErrors <= kToleratedRenderingErrors) m_options.Set(OptionsManager::kForcedFailsafe, 0);
-    if (m_options.Get(OptionsManager::kFullscreen) && !isCareful) SetFullscreen(true);
+    const bool isFullscreen = m_options.Get(OptionsManager::kFullscreen) && !isCareful;
+    if (isFullscreen || m_isFullscreenOption) SetFullscreen(isFullscreen, true);
     m_game->SetOption(kOptionFullscreen, m_fullscreen, false);
 
     GFXDevice::DisplayMode mode;
@@ -181,7 +183,7 @@ void ClientEngine::ApplyGameOptions() {
 void ClientEngine::OnGameOption(uint32_t option, uint32_t value) {
     if (option == kOptionFullscreen) {
         m_options.Set(OptionsManager::kFullscreen, value);
-        SetFullscreen(value != 0);
+        SetFullscreen(value != 0, true);
     } else if (option == kOptionNetworkStreams) {
         // A negative count means as many.
         m_network->SetMaxDownloadChannels(std::max(std::abs(std::clamp(int(value), -8, 8)), 1));

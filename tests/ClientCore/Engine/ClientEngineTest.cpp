@@ -466,6 +466,18 @@ TEST_F(ClientEngineTest, AppliesTheOptions) {
     Kernel::SetDeviceCreator(Kernel::kSoundDevice, nullptr);
 }
 
+TEST_F(ClientEngineTest, AnOptionLeavesOnlyItsOwnFullScreen) {
+    const auto isFullscreen = [&](const char* option) {
+        m_client->SetOption("Fullscreen", option);
+        Load(GetPack("First"));
+        return m_client->GetGame()->GetOption(kOptionFullscreen) != 0;
+    };
+    EXPECT_TRUE(isFullscreen("1"));
+    EXPECT_FALSE(isFullscreen("0"));
+    m_client->SetFullscreen(true);
+    EXPECT_TRUE(isFullscreen("0"));
+}
+
 TEST_F(ClientEngineTest, EachRenderLevelIsSimplerThanTheOneAbove) {
     const struct {
         const char* level;
