@@ -9,7 +9,7 @@ namespace {
 const TheoraLibrary* LoadOnce() {
     static SharedLibrary* const s_file = new SharedLibrary;
     static TheoraLibrary s_library;
-    bool isComplete = s_file->Open("libtheoradec.so.1");
+    bool isComplete = s_file->Open(CORVANE_THEORA_FILE);
 #define CORVANE_THEORA_FIND(name) isComplete = isComplete && s_file->Find("th_" #name, s_library.name);
     CORVANE_THEORA_FUNCTIONS(CORVANE_THEORA_FIND)
 #undef CORVANE_THEORA_FIND
