@@ -13,7 +13,6 @@
 #include <string>
 #include <thread>
 
-#include "EngineCore/LowLevel/Core/Log.h"
 #include "Platform/Host/Host.h"
 #include "Platform/VRNClient.h"
 
@@ -23,7 +22,7 @@ namespace {
 
 /// What is wrong with the pack, its scripts or the machine, though the game goes on, is for the user, too.
 void TellTrouble(int, const char* text, void*) {
-    if (EngineCore::Log::IsTrouble()) std::fprintf(stderr, "corvane: %s\n", text);
+    if (VRNClient_IsLogTrouble()) std::fprintf(stderr, "corvane: %s\n", text);
 }
 
 /// Whoever starts the player from an icon doesn't see what it prints.

@@ -200,6 +200,10 @@ void VRNClient_SetLogCallback(VRNClient_LogCallback callback, void* userData) {
         Log::SetCallback(nullptr);
 }
 
+bool VRNClient_IsLogTrouble() {
+    return Log::IsTrouble();
+}
+
 void VRNClient_LoadPack(const char* packURI, const char* startUpPackURI, const char* startUpConfigURI) {
     if (s_client) s_client->LoadPack(packURI, startUpPackURI, startUpConfigURI);
 }

@@ -16,7 +16,7 @@
  * A process has one player. All calls belong to one thread. Between VRNClient_Init and VRNClient_Shutdown any
  * call is safe in any order; what needs a game does nothing while there is none. Texts are UTF-8 and are
  * copied. A callback may call everything but VRNClient_RunOneFrame and VRNClient_Shutdown; that for the log,
- * nothing.
+ * only VRNClient_IsLogTrouble.
  */
 
 #include <stdbool.h>
@@ -93,6 +93,8 @@ VRNCLIENT_API void VRNClient_SetOverlayMovieCallbacks(VRNClient_PlayOverlayMovie
 /* Hears every line of the log, maybe on another thread or in the middle of a picture. */
 typedef void (*VRNClient_LogCallback)(int category, const char* text, void* userData);
 VRNCLIENT_API void VRNClient_SetLogCallback(VRNClient_LogCallback callback, void* userData);
+/* For that callback: whether the line that it hears is a warning or an error. */
+VRNCLIENT_API bool VRNClient_IsLogTrouble(void);
 
 /* The game. */
 
