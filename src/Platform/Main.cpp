@@ -79,7 +79,6 @@ int main(int argc, char** argv) {
     }
     const std::string packURI = argc == 2 ? argv[1] : "file://" + Host::GetProgramFolder() + "VRNMain.qmk";
 
-    Host::SilenceSoundDriver();
     VRNClient_SetLogCallback(TellTrouble, nullptr);
     VRNClient_Init(Host::GetDataFolder().c_str());
     const std::string title = std::filesystem::path(argv[0]).filename();

@@ -89,7 +89,9 @@ TEST_F(MainTest, GoesOnWithoutWhatIsDamaged) {
 }
 
 TEST_F(MainTest, PlaysOnWithoutASoundCard) {
-    EXPECT_EQ(Play("/usr/bin/env' SDL_AUDIODRIVER=none '" CORVANE_PROGRAM, "'" CORVANE_SAMPLE_PACK "'"), 0);
+    EXPECT_EQ(Play("/usr/bin/env' SDL_AUDIODRIVER=alsa ALSA_CONFIG_PATH=/dev/null '" CORVANE_PROGRAM,
+                   "'" CORVANE_SAMPLE_PACK "'"),
+              0);
     const std::string errors = m_folder.Read("errors");
     EXPECT_TRUE(errors.starts_with("corvane: No sound: ")) << errors;
     EXPECT_EQ(std::count(errors.begin(), errors.end(), '\n'), 1) << errors;

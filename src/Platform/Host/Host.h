@@ -33,7 +33,7 @@ bool OpenURL(const std::string& url);
 
 void SetScreenTimeoutEnabled(bool enabled);
 void SetScreenOrientation(uint32_t orientation);
-/// Without a sound card, it would fill the terminal with its reasons.
+/// On this thread. Without a sound card, it would fill the terminal with its reasons.
 void SilenceSoundDriver();
 /// Tells the system's own player that a game's music starts or ends.
 void NotifyMusicPlaying(bool playing);

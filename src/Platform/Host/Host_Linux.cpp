@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdarg>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -173,13 +174,15 @@ void SetScreenTimeoutEnabled(bool enabled) {
         SDL_DisableScreenSaver();
 }
 
-static void IgnoreSoundError(const char*, int, const char*, int, const char*, ...) {}
+static void IgnoreSoundError(const char*, int, const char*, int, const char*, va_list) {}
 
 void SilenceSoundDriver() {
     // SDL loads ALSA only when it needs it, and finds it here then.
-    void* alsa = dlopen("libasound.so.2", RTLD_LAZY);
-    void* setHandler = alsa ? dlsym(alsa, "snd_lib_error_set_handler") : nullptr;
-    if (setHandler) reinterpret_cast<int (*)(decltype(&IgnoreSoundError))>(setHandler)(IgnoreSoundError);
+    static void* const s_alsa = dlopen("libasound.so.2", RTLD_LAZY);
+    // A program that listens itself still hears everything.
+    static void* const s_setHandler = s_alsa ? dlsym(s_alsa, "snd_lib_error_set_local") : nullptr;
+    if (s_setHandler)
+        reinterpret_cast<void* (*)(decltype(&IgnoreSoundError))>(s_setHandler)(IgnoreSoundError);
 }
 
 /// As X calls them, with its display. They end the program.

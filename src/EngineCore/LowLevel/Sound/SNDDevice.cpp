@@ -34,6 +34,7 @@ bool SNDDevice::Init() {
     if (m_isOpen) return true;
     // The plain way leaves out the filter: high notes of a music would come back as low ones.
     SDL_SetHint(SDL_HINT_AUDIO_RESAMPLING_MODE, "medium");
+    Host::SilenceSoundDriver();
     const bool hasDriver = InitSystem();
     m_isOpen = hasDriver && OpenOutput();
     if (!m_isOpen) {
@@ -157,6 +158,8 @@ void SNDDevice::StopChannelsOf(const Resource* resource) {
 }
 
 void SNDDevice::Mix(void* self, uint8_t* stream, int size) {
+    // It would tell of each block that comes too late.
+    Host::SilenceSoundDriver();
     std::fill_n(stream, size, 0);
     auto* device = static_cast<SNDDevice*>(self);
     const std::lock_guard lock(device->m_mutex);
