@@ -93,6 +93,9 @@ bool Game::RegisterNativePlugin(const String& name) {
     const String folder = GetPluginFolder(name);
     const bool isInside = !name.IsEmpty() && FileUtils::StaysInside(name);
     const String path = isInside ? FindLibrary(folder) : String();
+    if (isInside && path.IsEmpty())
+        Log::WarningF(Log::kLoadSave, "There is no '%sManifest.xml' that names a library for %s",
+                      folder.GetText(), kPlatform);
     SharedLibrary library;
     if (path.IsEmpty() || !library.Open(path.GetText())) return warn("Could not open native plugin file");
 
