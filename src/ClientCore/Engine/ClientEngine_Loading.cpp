@@ -1,5 +1,7 @@
 #include "ClientCore/Engine/ClientEngine.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "ClientCore/Cache/GameFiles.h"
@@ -104,6 +106,7 @@ MessageTable::Message ClientEngine::FindPack(const String& uri, Pack& pack) cons
 
 MessageTable::Message ClientEngine::OpenPack(const String& path, uint32_t offset, Pack& pack) {
     if (!FileUtils::FileExists(path)) return MessageTable::kNoPack;
+    if (access(path.GetText(), R_OK) != 0) return MessageTable::kForbiddenPack;
     auto file = std::make_unique<PakFile>();
     String gameFile;
     if (!file->LoadPakFile(path, gameFile, "gam", offset)) return MessageTable::kDamagedPack;

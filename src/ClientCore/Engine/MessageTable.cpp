@@ -9,6 +9,7 @@ String MessageTable::Get(Message message, const char* subject) {
     static constexpr const char* kMessages[] = {
         "",
         "There is no pack '%s'.",
+        "You may not read the pack '%s'.",
         "The pack '%s' is damaged, or not a pack at all.",
         "The pack '%s' holds no game.",
         "The game in the pack '%s' is damaged.",

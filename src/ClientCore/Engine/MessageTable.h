@@ -10,6 +10,7 @@ public:
     enum Message : uint8_t {
         kNoMessage,
         kNoPack,
+        kForbiddenPack,
         kDamagedPack,
         kPackWithoutGame,
         kDamagedGame,
