@@ -28,6 +28,12 @@ int main(int argc, char** argv) {
     Log::SetCallback([](int, const char* text) { std::fprintf(stderr, "corvane-pack: %s\n", text); });
     PakFileWriter writer;
     if (!writer.AddDirectory(folder.c_str()) || !writer.Write(path.c_str(), name.c_str())) return 1;
+    PakFile pack;
+    String game;
+    if (pack.LoadPakFile(path.c_str(), game, "gam") && game.IsEmpty()) {
+        std::fprintf(stderr, "corvane-pack: '%s' holds no game. README.md tells how scripts become one.\n",
+                     argv[1]);
+    }
     std::printf("%s: %u files, %ju bytes\n", path.c_str(), writer.GetEntryCount(),
                 std::filesystem::file_size(path, error));
     return 0;
