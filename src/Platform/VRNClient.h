@@ -5,10 +5,9 @@
  * Corvane's player as a library, for programs in C and whatever can call C. The whole of a player:
  *
  *     VRNClient_Init("/home/me/.local/share/mygame/");
- *     VRNClient_OpenWindow("My game", 1280, 720);
- *     VRNClient_LoadPack("MyGame.qmk", NULL, NULL);
+ *     if (VRNClient_OpenWindow("My game", 1280, 720)) VRNClient_LoadPack("MyGame.qmk", NULL, NULL);
  *     while (!VRNClient_Stopped()) {
- *         if (!VRNClient_RunOneFrame()) SDL_Delay(10);
+ *         if (!VRNClient_RunOneFrame()) usleep(10000);
  *     }
  *     if (VRNClient_GetError()) fprintf(stderr, "%s\n", VRNClient_GetError());
  *     VRNClient_Shutdown();
@@ -38,7 +37,8 @@ VRNCLIENT_API void VRNClient_Shutdown(void);
 /* Where the game appears. */
 
 /* Opens a window to play in. The player then follows its size, pauses while it is minimised, and stops when
- * it is closed. False when there is no display, or no OpenGL ES 2.0; VRNClient_GetError tells why.
+ * it is closed. Signals such as SIGTERM close it, too, unless the program listens to them itself.
+ * False when there is no display, or no OpenGL ES 2.0; VRNClient_GetError tells why.
  * A program asks SDL anew for the buffer sizes of its own later windows; its other wishes stay. */
 VRNCLIENT_API bool VRNClient_OpenWindow(const char* title, int width, int height);
 
@@ -51,6 +51,8 @@ VRNCLIENT_API bool VRNClient_OpenWindow(const char* title, int width, int height
  * bound, and neither alpha nor depth is written, not even by glClear. What the program draws there sets all
  * that it needs, and has nothing to put back but the frame buffer. */
 VRNCLIENT_API void VRNClient_SetGraphicContainer(void* container, int left, int top, int right, int bottom);
+/* Where mouse and keys are the game's. Of a window that came by SDL_CreateWindowFrom, SDL hears only what the
+ * program selects by XSelectInput on SDL's display, and keys only after XSetInputFocus. */
 VRNCLIENT_API void VRNClient_SetInputContainer(void* container, int left, int top, int right, int bottom);
 VRNCLIENT_API void VRNClient_SetFullscreen(bool fullscreen);
 
@@ -99,7 +101,7 @@ VRNCLIENT_API bool VRNClient_IsLogTrouble(void);
 /* The game. */
 
 /* The next frames load the pack and start its game; another game ends first. The address is a path, with or
- * without "file://", or that of a server.
+ * without "file://" and never percent-encoded, or that of a server.
  * A pack may be a loader that installs and launches another one. It finds the address of that pack, and of
  * its configuration, in its user's environment as "VRNStartUpOptions.PackURI" and
  * "VRNStartUpOptions.ConfigURI". Both may be null. */
@@ -118,7 +120,7 @@ VRNCLIENT_API bool VRNClient_Stopped(void);
 /* What went wrong, in one sentence, or null. It stays until the next call of VRNClient_LoadPack. */
 VRNCLIENT_API const char* VRNClient_GetError(void);
 VRNCLIENT_API void VRNClient_Stop(void);
-/* Holds also for the games to come, until it is taken back. */
+/* Holds also for the games to come, until it is taken back. A paused game draws nothing. */
 VRNCLIENT_API void VRNClient_Pause(bool paused);
 
 /* Talking to the game. */

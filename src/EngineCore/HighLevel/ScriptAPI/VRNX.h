@@ -9,8 +9,13 @@
 /// What a native plug-in includes, in C++17 or later. A plug-in offers packages of functions to scripts, and
 /// calls every script function of the engine by identifier.
 ///
-/// A library in the folder "Plugins/NAME" of a game exports `extern "C" VRNX::Plugin* GetPlugin()`; a plug-in
-/// that is linked into the program calls `RegisterStaticallyLinkedPlugin` before the engine starts.
+/// A plug-in lies in the folder "Plugins/NAME" beside the game's pack. Its library exports
+/// `extern "C" VRNX::Plugin* GetPlugin()`, and its "Manifest.xml" names one for each platform, "linux-x86_64"
+/// and "linux-aarch64":
+///     <plugin><library platform="linux-x86_64" file="libName.so"/></plugin>
+/// Scripts load it by `application.registerNativePlugin ( "NAME" )`, and call its packages from then on.
+///
+/// A plug-in that is linked into the program calls `RegisterStaticallyLinkedPlugin` before the engine starts.
 namespace VRNX {
 
 /// A value on its way between engine and plug-in.
