@@ -14,8 +14,8 @@ namespace Corvane {
 
 namespace {
 
-/// By which the system, or a user at a terminal, ends a program.
-constexpr int kSignals[] = {SIGINT, SIGTERM};
+/// By which the system, or a user at a terminal, ends a program. The last one comes when the terminal closes.
+constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP};
 /// How often the program was asked to end since the last frame.
 volatile std::sig_atomic_t s_requestCount = 0;
 

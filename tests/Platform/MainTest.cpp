@@ -139,7 +139,8 @@ TEST_F(MainTest, EndsThoughAScriptDoesNot) {
             CORVANE_PROGRAM, "'" + pack + "'",
             "for i in $(seq 300); do grep -qs 'for ever' '" + log + "' && break; sleep 0.1; done; " + kill);
     };
-    EXPECT_EQ(end("while true do end", "kill $!;"), 0);
+    // As when its terminal closes.
+    EXPECT_EQ(end("while true do end", "kill -HUP $!;"), 0);
     const std::string errors = m_folder.Read("errors");
     EXPECT_NE(errors.find("[Handler] Main.onInit (line 3): ended"), std::string::npos) << errors;
 
