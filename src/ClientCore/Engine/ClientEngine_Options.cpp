@@ -9,6 +9,7 @@
 #include "ClientCore/Cache/GameFiles.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Core/SystemUtils.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderTarget.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
@@ -44,6 +45,7 @@ void ClientEngine::SetGraphicContainer(const Container& container) {
     m_graphicContainer = container;
     if (!container.window) return StopGraphics();
     if (isNewWindow && m_fullscreen) SetFullscreen(true, m_isFullscreenOption);
+    if (isNewWindow) SystemUtils::RenewWakeLock();
     if (m_game) StartGraphics();
     GFXRenderTarget* target = GFXDevice::GetInstance()->GetDefaultRenderTarget();
     if (!target) return;

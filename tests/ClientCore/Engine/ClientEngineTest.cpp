@@ -12,6 +12,7 @@
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/LowLevel/Core/PakFileWriter.h"
+#include "EngineCore/LowLevel/Core/SystemUtils.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 #include "EngineCore/LowLevel/Graphics/GFXRenderMap.h"
 #include "EngineCore/LowLevel/Input/INPDevice.h"
@@ -547,7 +548,10 @@ TEST_F(ClientEngineTest, PlaysOnInAnotherContext) {
     const Ref<GFXRenderMap> map = GFXRenderMap::Create();
     EXPECT_TRUE(map->AdjustSizeToDesiredSize());
 
+    SystemUtils::SetWakeLock(true);
     m_client->SetGraphicContainer({});
+    // The next window begins like this.
+    SDL_EnableScreenSaver();
     // The program has things of its own there.
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 2);
@@ -561,6 +565,7 @@ TEST_F(ClientEngineTest, PlaysOnInAnotherContext) {
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
     m_client->RunOneFrame();
     m_client->SetGraphicContainer({window, 0, 0, kWidth, kHeight});
+    EXPECT_FALSE(SDL_IsScreenSaverEnabled());
     m_client->RunOneFrame();
     EXPECT_TRUE(IsSame(ReadPixels(), picture));
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));

@@ -103,10 +103,15 @@ bool SystemUtils::GetTemporaryDirectory(String& path) {
     return !path.IsEmpty();
 }
 
+static bool s_isWakeLocked = false;
+
 void SystemUtils::SetWakeLock(bool locked) {
     // Nothing happens until the first change: a host may have a time-out of its own, or none.
-    static bool isLocked = false;
-    if (std::exchange(isLocked, locked) != locked) Host::SetScreenTimeoutEnabled(!locked);
+    if (std::exchange(s_isWakeLocked, locked) || locked) Host::SetScreenTimeoutEnabled(!locked);
+}
+
+void SystemUtils::RenewWakeLock() {
+    SetWakeLock(s_isWakeLocked);
 }
 
 void SystemUtils::SetScreenOrientation(uint32_t orientation) {

@@ -54,7 +54,10 @@ public:
     static void GetClipboardText(String& text) { text.Empty(); }
     static void SetClipboardText(const String&) {}
 
+    /// Keeps the screen awake.
     static void SetWakeLock(bool locked);
+    /// The system may have forgotten it with a former window.
+    static void RenewWakeLock();
     static void SetScreenOrientation(uint32_t orientation);
 };
 
