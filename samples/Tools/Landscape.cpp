@@ -14,9 +14,13 @@ void PaintLandscape(Terrain& terrain, const char* name, const std::function<Colo
     for (uint32_t i = 0; i < tree.GetNodes().GetCount(); ++i) {
         const Box& box = tree.GetNodes()[i].boundingBox;
         const String texture = String().Format("%s%u", name, i);
+        // It shows the colours at the middles of its texels. The outer ones take those of the land's edges,
+        // which neighbours have in common.
+        const auto stretch = [](float part) { return (part * kSide - 0.5f) / (kSide - 1); };
         // Its X goes along the land's Z, its Y along X.
         PaintTexture(texture.GetText(), kSide, kSide, [&](float x, float y) {
-            return paint(std::lerp(box.min.x, box.max.x, y), std::lerp(box.min.z, box.max.z, x));
+            return paint(std::lerp(box.min.x, box.max.x, stretch(y)),
+                         std::lerp(box.min.z, box.max.z, stretch(x)));
         });
         tree.SetNodeMapNameAt(i, TerrainChunk::kAlbedoMap, texture);
     }
