@@ -69,19 +69,21 @@ int main(int argc, char** argv) {
     // What scripts print comes at once, and in its place among the warnings, also through a pipe.
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
 
+    const std::string title = std::filesystem::path(argv[0]).filename();
+    const std::string dataFolder = Host::GetDataFolder();
     if (argc > 2 || (argc == 2 && argv[1][0] == '-')) {
         const bool isHelp = argc == 2 && std::string(argv[1]) == "--help";
-        std::fputs(
-            "usage: corvane [PACK]\n\nPlays the game in the pack, a file or a web address, or in VRNMain.qmk "
-            "beside the program.\nThe log is VRNClient.log in ~/.local/share/corvane.\n",
-            isHelp ? stdout : stderr);
+        std::fprintf(
+            isHelp ? stdout : stderr,
+            "usage: %s [PACK]\n\nPlays the game in the pack, a file or a web address, or in VRNMain.qmk "
+            "beside the program.\nThe log: %sVRNClient.log\n",
+            title.c_str(), dataFolder.c_str());
         return isHelp ? 0 : 2;
     }
     const std::string packURI = argc == 2 ? argv[1] : "file://" + Host::GetProgramFolder() + "VRNMain.qmk";
 
     VRNClient_SetLogCallback(TellTrouble, nullptr);
-    VRNClient_Init(Host::GetDataFolder().c_str());
-    const std::string title = std::filesystem::path(argv[0]).filename();
+    VRNClient_Init(dataFolder.c_str());
     if (!VRNClient_OpenWindow(title.c_str(), 1280, 720)) return End(title);
     VRNClient_SetFullscreen(false);
     VRNClient_SetClientType(VRNCLIENT_TYPE_STANDALONE);

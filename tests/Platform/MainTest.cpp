@@ -177,6 +177,12 @@ TEST_F(MainTest, PlaysThePackBesideIt) {
     const std::string log = m_folder.Read("data/corvane/VRNClient.log");
     EXPECT_NE(log.find("Unregistered AIModel 'Main'"), std::string::npos) << m_folder.Read("errors");
     EXPECT_EQ(log.find("renderer not set"), std::string::npos) << log;
+
+    // Under another name it has a folder of its own.
+    std::filesystem::rename(program, m_folder / "Game");
+    EXPECT_EQ(Run(m_folder / "Game", "--help"), 0);
+    EXPECT_NE(m_folder.Read("out").find(m_folder / "data/Game/VRNClient.log"), std::string::npos)
+        << m_folder.Read("out");
 }
 
 }  // namespace Corvane

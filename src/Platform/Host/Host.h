@@ -7,7 +7,7 @@
 /// all: it knows nothing of the engine. Where a system has no such thing, the answer is neutral.
 namespace Corvane::Host {
 
-/// The folder for configuration, log, saved environments and cache, named after the program; made when
+/// The folder for configuration, log, saved environments and cache, named after the program. It may be
 /// missing. Ends with '/'.
 std::string GetDataFolder();
 /// The folder of the running program. Ends with '/'.

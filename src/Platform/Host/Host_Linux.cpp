@@ -83,10 +83,7 @@ std::string GetDataFolder() {
     std::string folder = GetVariable("XDG_DATA_HOME");
     if (!folder.starts_with('/')) folder = GetHomeFolder() + "/.local/share";
     // Named after the program: games that ship the player under names of their own don't share saved data.
-    folder += "/" + GetProgramPath().filename().string() + "/";
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    return folder;
+    return folder + "/" + GetProgramPath().filename().string() + "/";
 }
 
 std::string GetProgramFolder() {

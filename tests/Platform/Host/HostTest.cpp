@@ -60,7 +60,8 @@ TEST_F(HostTest, DataFolderFollowsTheUsersSettings) {
     }
     Set("XDG_DATA_HOME", data.c_str());
     EXPECT_EQ(path(GetDataFolder()), data / program / "");
-    EXPECT_TRUE(std::filesystem::is_directory(data / program));
+    // Who only asks needs none.
+    EXPECT_FALSE(std::filesystem::exists(data));
 }
 
 TEST_F(HostTest, LanguageFollowsTheLocale) {
