@@ -75,12 +75,13 @@ void PlayerWindow::Update() {
     const float progress = m_client.GetGame() ? 1 : m_client.GetLoadingProgress();
     if (progress < 1) ShowProgress(progress);
 
+    SDL_Window* window = m_window->GetSDLWindow();
     const int width = m_window->GetWidth(), height = m_window->GetHeight();
+    m_client.SetInputContainer({window, 0, 0, width, height, window == SDL_GetKeyboardFocus()});
     if (width == m_width && height == m_height) return;
     m_width = width;
     m_height = height;
-    m_client.SetGraphicContainer({m_window->GetSDLWindow(), 0, 0, width, height});
-    m_client.SetInputContainer({m_window->GetSDLWindow(), 0, 0, width, height});
+    m_client.SetGraphicContainer({window, 0, 0, width, height});
 }
 
 void PlayerWindow::Hide() {

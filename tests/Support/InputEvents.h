@@ -15,9 +15,9 @@ public:
     /// Nobody takes them here.
     ~InputEvents() { SDL_FlushEvents(SDL_FIRSTEVENT, SDL_LASTEVENT); }
 
-    void MoveMouse(int x, int y, uint32_t which = 0) const {
+    void MoveMouse(int x, int y, uint32_t which = 0, int moveX = 0) const {
         SDL_Event event = Create(SDL_MOUSEMOTION);
-        event.motion = {event.type, 0, m_windowID, which, 0, x, y, 0, 0};
+        event.motion = {event.type, 0, m_windowID, which, 0, x, y, moveX, 0};
         SDL_PushEvent(&event);
     }
     void SetMouseButton(bool isDown, int x, int y, uint8_t button = SDL_BUTTON_LEFT) const {

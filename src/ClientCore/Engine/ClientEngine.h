@@ -34,6 +34,8 @@ public:
         int top = 0;
         int right = 0;
         int bottom = 0;
+        /// Whether the pointer goes where a game puts the mouse.
+        bool canPlacePointer = false;
     };
     /// What the game asks of the host.
     struct HostCallbacks {

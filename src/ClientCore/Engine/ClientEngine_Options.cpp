@@ -57,6 +57,7 @@ void ClientEngine::SetInputContainer(const Container& container) {
     m_inputContainer = container;
     INPDevice* device = INPDevice::GetInstance();
     if (!device) return;
+    device->EnablePointerPlacing(container.canPlacePointer);
     device->SetWindow(container.window, ToPixels(container.left), ToPixels(container.top),
                       ToPixels(container.right - container.left), ToPixels(container.bottom - container.top));
 }

@@ -23,9 +23,11 @@ void HUDInput::UpdateKeyboard(INPDevice& device) {
 
 void HUDInput::UpdateMouse(const INPDevice& device) {
     const Vector2& position = device.GetMousePos();
-    previousCursorPosition = cursorPosition;
-    cursorPosition = {std::clamp(position.x, -1.f, 1.f), std::clamp(position.y, -1.f, 1.f)};
-    hasCursorMoved = cursorPosition != previousCursorPosition && !isCursorPlaced;
+    const Vector2 inside = {std::clamp(position.x, -1.f, 1.f), std::clamp(position.y, -1.f, 1.f)};
+    // Who looks around may look farther than to the edge.
+    cursorMove = (device.IsPointerHeld() ? position : inside) - cursorPosition;
+    cursorPosition = inside;
+    hasCursorMoved = cursorMove != Vector2() && !isCursorPlaced;
     isCursorPlaced = false;
     mouseWheel = device.GetMouseWheel();
 

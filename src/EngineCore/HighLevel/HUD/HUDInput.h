@@ -47,7 +47,7 @@ struct HUDInput {
     BitField256 keysReleased;
 
     Vector2 cursorPosition;
-    Vector2 previousCursorPosition;
+    Vector2 cursorMove;
     /// Where the first button was pressed the last time.
     Vector2 clickPosition;
     bool hasCursorMoved = false;

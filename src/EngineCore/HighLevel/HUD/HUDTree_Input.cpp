@@ -34,8 +34,10 @@ void HUDTree::UpdateFromInput() {
 void HUDTree::SetCursorPosition(const Vector2& position) {
     INPDevice* device = INPDevice::GetInstance();
     if (!device) return;
-    device->SetMousePos(position);
-    m_input.isCursorPlaced = true;
+    // The cursor may have been hidden just now.
+    SetCursorShape(m_cursorShape);
+    m_input.isCursorPlaced = !device->SetMousePos(position);
+    if (!m_input.isCursorPlaced) m_input.cursorPosition = device->GetMousePos();
 }
 
 void HUDTree::SetCursorShape(uint8_t shape) {

@@ -54,7 +54,7 @@ void AddJoypadEvents(Array<InputEvent>& events, const HUDInput::Joypad& joypad, 
 /// What has happened in the frame, in the order in which AI models hear of it.
 Array<InputEvent> GetInputEvents(const HUDInput& input, const Ray3& ray) {
     Array<InputEvent> events;
-    const Vector2 &cursor = input.cursorPosition, move = cursor - input.previousCursorPosition;
+    const Vector2 &cursor = input.cursorPosition, &move = input.cursorMove;
     const Vector3 &origin = ray.origin, direction = ray.GetDirection();
     if (input.hasCursorMoved) {
         events.Add(MakeEvent(HUDTree::kOnMouseMove, 0, "onMouseMove", cursor.x, cursor.y, move.x, move.y,

@@ -2,7 +2,10 @@
 
 #include <SDL.h>
 
+#include <algorithm>
 #include <utility>
+
+#include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
 namespace Corvane::EngineCore {
 
@@ -62,6 +65,8 @@ void INPDevice::ReleaseAll() {
 void INPDevice::Update() {
     m_mouseWheel = std::exchange(m_nextMouseWheel, 0);
     m_changedKeys.Clear();
+    // A game that looks around has brought the mouse back. In any other, it may leave the window.
+    if (!IsMousePosInsideWindow()) LetPointerGo();
     if (!std::exchange(m_areKeysTaken, false)) DropKeyboardEvents();
     while (m_mouseEvents.GetCount() > 0) {
         const MouseEvent event = m_mouseEvents[0];
@@ -75,6 +80,35 @@ void INPDevice::Update() {
     UpdateJoypads();
 }
 
+bool INPDevice::SetMousePos(const Vector2& position) {
+    // Neither a finger nor a script's mouse has a pointer.
+    const bool isFinger = m_fingers[0].isDown && m_physicalMouseButtons == 0;
+    if (!m_canPlacePointer || m_isVirtualMouseHandled || isFinger) {
+        m_mousePos = position;
+        return false;
+    }
+    // Nobody misses a hidden one. While SDL holds it, every move is told, also those beyond the screen.
+    if (m_cursorShape == kCursorShapeNone && !m_isPointerHeld)
+        m_isPointerHeld = SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
+
+    SDL_Window* window = SDL_GetWindowFromID(m_windowID);
+    int width = 1, height = 1;
+    SDL_GetWindowSize(window, &width, &height);
+    const GFXDevice* graphics = GFXDevice::GetInstance();
+    const Vector2 point = graphics ? graphics->GetViewportRotation().ToDevice(position) : position;
+    const int x = std::clamp(int((1 + point.x) / 2 * float(width)), 0, width - 1);
+    const int y = std::clamp(int((1 - point.y) / 2 * float(height)), 0, height - 1);
+    // What waits for the next frame goes on from there.
+    const Vector2 place = PointToScreen(x, y), jump = place - std::exchange(m_mousePos, place);
+    for (uint32_t i = 0; i < m_mouseEvents.GetCount(); ++i) m_mouseEvents[i].position += jump;
+    SDL_WarpMouseInWindow(window, x, y);
+    return true;
+}
+
+void INPDevice::LetPointerGo() {
+    if (std::exchange(m_isPointerHeld, false)) SDL_SetRelativeMouseMode(SDL_FALSE);
+}
+
 bool INPDevice::IsMousePosInsideWindow() const {
     return m_isVirtualMouseHandled || (std::abs(m_mousePos.x) <= 1 && std::abs(m_mousePos.y) <= 1);
 }
@@ -84,6 +118,7 @@ void INPDevice::SetCursorShape(CursorShape shape) {
     m_cursorShape = shape;
     SDL_ShowCursor(shape != kCursorShapeNone);
     if (shape == kCursorShapeNone) return;
+    LetPointerGo();
 
     const SDL_SystemCursor picture = shape == kCursorShapeHandPointing ? SDL_SYSTEM_CURSOR_HAND
                                      : shape == kCursorShapeCross      ? SDL_SYSTEM_CURSOR_CROSSHAIR

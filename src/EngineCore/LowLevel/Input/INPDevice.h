@@ -100,6 +100,8 @@ public:
     /// Takes an `SDL_Window`; without one, there is no input. Positions are told within the rectangle, which
     /// is in pixels.
     virtual void SetWindow(void* window, uint16_t left, uint16_t top, uint16_t width, uint16_t height);
+    /// Whether the pointer goes where a game puts the mouse. For games that have the whole window.
+    void EnablePointerPlacing(bool enabled) { m_canPlacePointer = enabled; }
     void Update() override;
     /// What is pressed meanwhile doesn't count; what is released does.
     void Pause(bool paused) override { m_isPaused = paused; }
@@ -109,8 +111,10 @@ public:
 
     bool IsMouseHandled() const { return m_windowID != 0 || m_isVirtualMouseHandled; }
     const Vector2& GetMousePos() const { return m_isVirtualMouseHandled ? m_virtualMousePos : m_mousePos; }
-    /// Until the mouse moves again.
-    void SetMousePos(const Vector2& position) { m_mousePos = position; }
+    /// True when the mouse goes on from there. Otherwise it comes back with its next move.
+    bool SetMousePos(const Vector2& position);
+    /// While a game looks around, the mouse has no edge to stop at.
+    bool IsPointerHeld() const { return m_isPointerHeld; }
     bool IsMousePosInsideWindow() const;
     /// Bit n: button n is down.
     uint8_t GetMouseButtons() const {
@@ -188,11 +192,11 @@ private:
     static int NoteEvent(void* self, SDL_Event* event);
     /// Nothing counts as pressed any more.
     void ReleaseAll();
-    void NoteMouse(int x, int y);
+    void LetPointerGo();
+    void NoteMouse(int x, int y, int moveX = 0, int moveY = 0);
     void NoteFinger(int64_t id, uint32_t eventType, float x, float y);
-    /// `x` and `y` are fractions of the window, with y downwards. A finger that isn't down is a mouse that
-    /// hovers, or has just been lifted.
-    void MoveFinger(uint32_t finger, bool isDown, float x, float y);
+    /// A finger that isn't down is a mouse that hovers, or has just been lifted.
+    void MoveFinger(uint32_t finger, bool isDown, const Vector2& position);
     void PushMouseEvent(const MouseEvent& event);
     void NoteKeyPress(uint32_t scancode, int32_t symbol);
     void NoteKeyRelease(uint32_t scancode);
@@ -205,6 +209,10 @@ private:
     void DropKeyboardEvents();
     /// Every press leaves room for its release: no key is stuck, however late the next frame comes.
     bool TakesKeyPress() const;
+    /// From fractions of the window, with y downwards.
+    Vector2 ToScreen(float x, float y) const;
+    /// From the window's units, which may be larger than pixels.
+    Vector2 PointToScreen(int x, int y) const;
     static Vector2 RotateToScreen(const Vector2& point);
     void UpdateMotionSensor();
     void UpdateJoypads();
@@ -225,6 +233,8 @@ private:
     int m_nextMouseWheel = 0;
     /// Of the mouse itself, by SDL's numbers.
     uint32_t m_physicalMouseButtons = 0;
+    bool m_canPlacePointer = false;
+    bool m_isPointerHeld = false;
     bool m_isVirtualMouseHandled = false;
     Vector2 m_virtualMousePos;
     uint8_t m_virtualMouseButtons = 0;

@@ -39,9 +39,11 @@ int INPDevice::NoteEvent(void* self, SDL_Event* event) {
             if (isOurs(event->text.windowID)) device.NoteText(event->text.text);
             break;
 
-        case SDL_MOUSEMOTION:
-            if (isOurMouse(event->motion)) device.NoteMouse(event->motion.x, event->motion.y);
+        case SDL_MOUSEMOTION: {
+            const SDL_MouseMotionEvent& motion = event->motion;
+            if (isOurMouse(motion)) device.NoteMouse(motion.x, motion.y, motion.xrel, motion.yrel);
             break;
+        }
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP: {
             const SDL_MouseButtonEvent& button = event->button;
@@ -89,15 +91,15 @@ int INPDevice::NoteEvent(void* self, SDL_Event* event) {
     return 0;
 }
 
-void INPDevice::NoteMouse(int x, int y) {
+void INPDevice::NoteMouse(int x, int y, int moveX, int moveY) {
     // Its place may be that of a real finger, which doesn't let go when the mouse trembles.
     constexpr int64_t kMouse = -1;
     if (m_fingers[0].isDown && m_fingers[0].id != kMouse) return;
     m_fingers[0].id = kMouse;
-    // It counts in units that may be larger than pixels.
-    int width = 1, height = 1;
-    SDL_GetWindowSize(SDL_GetWindowFromID(m_windowID), &width, &height);
-    MoveFinger(0, m_physicalMouseButtons != 0, float(x) / float(width), float(y) / float(height));
+    const uint32_t count = m_mouseEvents.GetCount();
+    const Vector2& last = count > 0 ? m_mouseEvents[count - 1].position : m_mousePos;
+    const Vector2 move = PointToScreen(moveX, moveY) - PointToScreen(0, 0);
+    MoveFinger(0, m_physicalMouseButtons != 0, m_isPointerHeld ? last + move : PointToScreen(x, y));
 }
 
 void INPDevice::NoteFinger(int64_t id, uint32_t eventType, float x, float y) {
@@ -108,16 +110,10 @@ void INPDevice::NoteFinger(int64_t id, uint32_t eventType, float x, float y) {
     });
     if (finger == std::end(m_fingers)) return;
     finger->id = id;
-    MoveFinger(uint32_t(finger - m_fingers), eventType != SDL_FINGERUP, x, y);
+    MoveFinger(uint32_t(finger - m_fingers), eventType != SDL_FINGERUP, ToScreen(x, y));
 }
 
-void INPDevice::MoveFinger(uint32_t finger, bool isDown, float x, float y) {
-    int width = 1, height = 1;
-    SDL_GetWindowSizeInPixels(SDL_GetWindowFromID(m_windowID), &width, &height);
-    const Vector2 pixel = Vector2(x * float(width), y * float(height)) - m_windowOrigin;
-    const Vector2 position = RotateToScreen({2 * pixel.x * Math::InvIfNotNull(m_windowSize.x) - 1,
-                                             1 - 2 * pixel.y * Math::InvIfNotNull(m_windowSize.y)});
-
+void INPDevice::MoveFinger(uint32_t finger, bool isDown, const Vector2& position) {
     const bool hasChanged = m_fingers[finger].isDown != isDown;
     m_fingers[finger].isDown = isDown;
     if (m_isMultiTouchHandled && (isDown || hasChanged)) m_touches[finger] = {isDown, position};
@@ -137,6 +133,20 @@ void INPDevice::PushMouseEvent(const MouseEvent& event) {
     // The last place is for a release.
     else if (event.type == MouseEvent::kRelease || count + 1 < kQueueCapacity)
         m_mouseEvents.Push(event);
+}
+
+Vector2 INPDevice::ToScreen(float x, float y) const {
+    int width = 1, height = 1;
+    SDL_GetWindowSizeInPixels(SDL_GetWindowFromID(m_windowID), &width, &height);
+    const Vector2 pixel = Vector2(x * float(width), y * float(height)) - m_windowOrigin;
+    return RotateToScreen({2 * pixel.x * Math::InvIfNotNull(m_windowSize.x) - 1,
+                           1 - 2 * pixel.y * Math::InvIfNotNull(m_windowSize.y)});
+}
+
+Vector2 INPDevice::PointToScreen(int x, int y) const {
+    int width = 1, height = 1;
+    SDL_GetWindowSize(SDL_GetWindowFromID(m_windowID), &width, &height);
+    return ToScreen(float(x) / float(width), float(y) / float(height));
 }
 
 Vector2 INPDevice::RotateToScreen(const Vector2& point) {

@@ -18,6 +18,8 @@ struct InputDevice {
     ~InputDevice() { Kernel::SetDeviceCreator(Kernel::kInputDevice, nullptr); }
 };
 
+bool s_isPointerHeld = false;
+
 struct Window : Testing::GLTest {
     static SDL_Window* Get() { return GetWindow() ? GetWindow()->GetSDLWindow() : nullptr; }
     using GLTest::kHeight;
@@ -451,6 +453,36 @@ TEST_F(HUDTree_InputTest, EveryModelHearsOfTheInput) {
               "onTouchSequenceChange,0,-1,1,0,0,0,0,0,0,0,0,0,0,0,0 onTouchSequenceEnd");
 }
 
+TEST_F(HUDTree_InputTest, LooksAroundWithoutEnd) {
+    m_user->GetAIController()->AddAIInstance(AddModel("Model", {"onMouseMove"}));
+    m_device.EnablePointerPlacing(true);
+    MoveTo(0.5f, 0);
+    // The pointer's way to its new place is none of the player's.
+    m_tree.SetCursorPosition({0.001f, 0});
+    MoveTo(0, 0);
+    EXPECT_EQ(TakeTrace(), "");
+
+    m_tree.isCursorVisible = false;
+    m_tree.SetCursorPosition({0, 0});
+    m_events.MoveMouse(0, 0, 0, 40);
+    m_events.SetMouseButton(true, 0, 0);
+    m_events.MoveMouse(0, 0, 0, 400);
+    RunFrame();
+    m_tree.SetCursorPosition({0, 0});
+    RunFrame();
+    EXPECT_EQ(TakeTrace(), "onMouseMove,0.25,0,0.25,0,0,0,0,0,0,0 onMouseMove,1,0,2.5,0,0,0,0,0,0,0");
+    EXPECT_TRUE(s_isPointerHeld);
+    // Who doesn't bring the mouse back lets it leave the window.
+    RunFrame();
+    EXPECT_FALSE(s_isPointerHeld);
+
+    m_tree.SetCursorPosition({0, 0});
+    EXPECT_TRUE(s_isPointerHeld);
+    m_tree.isCursorVisible = true;
+    RunFrame();
+    EXPECT_FALSE(s_isPointerHeld);
+}
+
 TEST_F(HUDTree_InputTest, ScriptsChooseEvents) {
     const Ref<AIModel> model =
         AddModel("Model", {"onMouseMove", "onMouseButtonDown", "onKeyboardKeyDown", "onKeyboardKeyUp"});
@@ -529,3 +561,9 @@ TEST_F(HUDTree_InputTest, ATouchMovesAnObject) {
 }
 
 }  // namespace Corvane::EngineCore
+
+/// Without a display, SDL has no pointer to hold.
+extern "C" [[gnu::visibility("default")]] int SDL_SetRelativeMouseMode(SDL_bool enabled) {
+    Corvane::EngineCore::s_isPointerHeld = enabled;
+    return 0;
+}
