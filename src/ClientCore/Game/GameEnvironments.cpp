@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <utility>
 
 #include "ClientCore/Cache/GameFiles.h"
 #include "ClientCore/Messaging/MessageBuilder.h"
@@ -47,11 +48,13 @@ void GameEnvironments::SetRoot(const String& path) {
 
 void GameEnvironments::SetGame(Game* game) {
     WriteAll();
-    // The disk may have room by now.
-    for (const Path& path : std::set(m_refused)) Change(path, [](SavedEnvironment&) {});
-    std::erase_if(m_last, [this](const auto& last) { return !m_refused.contains(last.first); });
+    for (auto& [path, known] : m_known) {
+        // The disk may have room by now.
+        if (known.isRefused) Change(path, [](SavedEnvironment&) {});
+        known.missed.RemoveAll(true);
+    }
+    std::erase_if(m_known, [](const auto& one) { return !one.second.isRefused && !one.second.unwritten; });
     m_game = game;
-    m_missed.clear();
     // What has come was for the former one.
     m_xml.Empty();
     if (!game) return;
@@ -116,46 +119,42 @@ GamePlayer* GameEnvironments::GetPlayer(const Path& path) const {
 
 SavedEnvironment::FileState GameEnvironments::Read(const Path& path) {
     using enum SavedEnvironment::FileState;
-    if (m_refused.contains(path)) return kThere;
+    Known& known = m_known[path];
+    if (known.isRefused) return kThere;
     SavedEnvironment environment;
     auto state = environment.Load(path.own);
     const bool isDiskAway = state == kMissing && !FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
-    if (m_last.contains(path) && (state == kUnknown || isDiskAway)) return kThere;
+    if (known.saved && (state == kUnknown || isDiskAway)) return kThere;
     if (state == kMissing && path.own != path.former) {
         const Path former = {path.former, path.former};
         state = Read(former);
-        if (state == kThere) environment = m_last[former];
+        if (state == kThere) environment = *m_known[former].saved;
         // An account's server counts more than what was played without a login.
         environment.ForgetServer();
     }
-    if (state == kThere)
-        m_last[path] = std::move(environment);
-    else
-        m_last.erase(path);
+    known.saved.reset();
+    if (state == kThere) known.saved = std::move(environment);
     return state;
 }
 
-const SavedEnvironment* GameEnvironments::Change(const Path& path,
-                                                 const std::function<void(SavedEnvironment&)>& change) {
+bool GameEnvironments::Change(const Path& path, const std::function<void(SavedEnvironment&)>& change) {
     FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
     const SavedEnvironment::Lock lock(path.own);
-    if (Read(path) == SavedEnvironment::kUnknown) return nullptr;
-    SavedEnvironment& environment = m_last[path];
-    change(environment);
-    if (!environment.Save(path.own)) {
-        m_refused.insert(path);
-        return &environment;
-    }
-    m_refused.erase(path);
+    if (Read(path) == SavedEnvironment::kUnknown) return false;
+    Known& known = m_known[path];
+    if (!known.saved) known.saved.emplace();
+    change(*known.saved);
+    known.isRefused = !known.saved->Save(path.own);
     // The disk has room again.
-    if (m_game && !m_isAccountWritten) WriteLastAccount();
-    return &environment;
+    if (!known.isRefused && m_game && !m_isAccountWritten) WriteLastAccount();
+    return true;
 }
 
 bool GameEnvironments::Save(GamePlayer* user, const String& name, const Pattern& pattern) {
     const VariableNames names = {pattern ? pattern->GetText() : "*"};
-    const Path path = GetPath(name);
-    Unwritten& unwritten = m_unwritten[path];
+    Known& known = m_known[GetPath(name)];
+    if (!known.unwritten) known.unwritten.emplace();
+    Unwritten& unwritten = *known.unwritten;
     unwritten.name = name;
     unwritten.names.insert(names.begin(), names.end());
     SavedEnvironment::FormerValues nothingMissed;
@@ -164,25 +163,25 @@ bool GameEnvironments::Save(GamePlayer* user, const String& name, const Pattern&
     unwritten.content.description = user->GetEnvironmentDescription();
     SetVariableStatus(*user, names, kSaving);
     if (!pattern) WriteAll();
-    return pattern || !(m_unwritten.contains(path) || m_refused.contains(path));
+    return pattern || !(known.unwritten || known.isRefused);
 }
 
 void GameEnvironments::WriteAll() {
     if (m_game && GetAccountID() != m_lastAccountID) WriteLastAccount();
-    for (const auto& entry : std::exchange(m_unwritten, {})) {
-        const Path& path = entry.first;
-        const Unwritten& unwritten = entry.second;
+    for (auto& [path, known] : m_known) {
+        if (!known.unwritten) continue;
+        const Unwritten unwritten = *std::exchange(known.unwritten, std::nullopt);
         // The other variables stay as they were saved.
-        const SavedEnvironment* saved = Change(path, [&](SavedEnvironment& file) {
-            file.TakeFromUser(unwritten.content.variables, unwritten.names, m_missed[path]);
+        const bool isKnown = Change(path, [&](SavedEnvironment& file) {
+            file.TakeFromUser(unwritten.content.variables, unwritten.names, known.missed);
             file.title = unwritten.content.title;
             file.description = unwritten.content.description;
         });
-        if (!saved) m_unwritten.insert(entry);
+        if (!isKnown) known.unwritten = unwritten;
         GamePlayer* user = GetPlayer(path);
         if (!user) continue;
-        SetVariableStatus(*user, unwritten.names, saved && !m_refused.contains(path) ? kReady : kNone);
-        const VariableNames unsent = saved ? saved->GetUnsentNames() : VariableNames();
+        SetVariableStatus(*user, unwritten.names, isKnown && !known.isRefused ? kReady : kNone);
+        const VariableNames unsent = isKnown ? known.saved->GetUnsentNames() : VariableNames();
         if (!unsent.empty() && m_server && m_server->Save(unwritten.name))
             SetVariableStatus(*user, unsent, kSaving);
     }
@@ -193,10 +192,11 @@ bool GameEnvironments::Load(GamePlayer* user, const String& name, const Pattern&
     const VariableNames names = {pattern ? pattern->GetText() : "*"};
     const Path path = GetPath(name);
     const bool isLoaded = Read(path) == SavedEnvironment::kThere;
-    if (isLoaded) m_last[path].GiveToUser(*user, names, m_missed[path]);
+    Known& known = m_known[path];
+    if (isLoaded) known.saved->GiveToUser(*user, names, known.missed);
     if (isLoaded && !pattern) {
-        user->SetEnvironmentTitle(m_last[path].title);
-        user->SetEnvironmentDescription(m_last[path].description);
+        user->SetEnvironmentTitle(known.saved->title);
+        user->SetEnvironmentDescription(known.saved->description);
     }
     // What it answers comes later.
     if (!m_server || !m_server->Load(name, names)) return isLoaded;
@@ -206,29 +206,32 @@ bool GameEnvironments::Load(GamePlayer* user, const String& name, const Pattern&
     return true;
 }
 
-const SavedEnvironment* GameEnvironments::TakeFromServer(const Path& path,
-                                                         const SavedEnvironment::Variables& server,
-                                                         const VariableNames& names) {
+bool GameEnvironments::TakeFromServer(const Path& path, const SavedEnvironment::Variables& server,
+                                      const VariableNames& names) {
     // What waits was made from what the device had until now, not from the server's.
     WriteAll();
-    const SavedEnvironment* saved = Change(path, [&](SavedEnvironment& environment) {
-        environment.TakeFromServer(server, names, m_missed[path]);
+    Known& known = m_known[path];
+    const bool isKnown = Change(path, [&](SavedEnvironment& environment) {
+        environment.TakeFromServer(server, names, known.missed);
     });
+    if (!isKnown) return false;
     GamePlayer* user = GetPlayer(path);
     // Another one may be played by now.
-    if (!saved || !user || GetPath(user->GetEnvironmentName()).own != path.own) return saved;
-    // An environment without variables gets one, by which scripts see that it is there.
-    if (server.IsEmpty() && user->GetEnvironment().IsEmpty()) user->AddEnvironmentVariable("__Dummy__");
-    saved->GiveMissed(user->GetEnvironment(), m_missed[path]);
-    return saved;
+    if (user && GetPath(user->GetEnvironmentName()).own == path.own) {
+        // An environment without variables gets one, by which scripts see that it is there.
+        if (server.IsEmpty() && user->GetEnvironment().IsEmpty()) user->AddEnvironmentVariable("__Dummy__");
+        known.saved->GiveMissed(user->GetEnvironment(), known.missed);
+    }
+    return !known.saved->unsent.IsEmpty();
 }
 
 void GameEnvironments::EndTransfer(const Path& path, VariableStatus status) {
     GamePlayer* user = GetPlayer(path);
     if (!user) return;
     if (status == kSaving) {
-        const bool isThere = Read(path) == SavedEnvironment::kThere;
-        SetVariableStatus(*user, isThere ? m_last[path].GetUnsentNames() : VariableNames{"*"}, kNone, status);
+        const Known& known = m_known[path];
+        const VariableNames unsent = known.saved ? known.saved->GetUnsentNames() : VariableNames{"*"};
+        SetVariableStatus(*user, unsent, kNone, status);
     }
     SetVariableStatus(*user, {"*"}, kReady, status);
 }
@@ -246,11 +249,13 @@ bool GameEnvironments::TakeXML(const XMLNode& environment) {
     }
     // It comes with a login, and may be older than what its server still lacks.
     const Path path = GetPath(name);
-    const SavedEnvironment* saved = TakeFromServer(path, MessageBuilder::ReadVariables(environment), {"*"});
-    if (!saved) return false;
+    TakeFromServer(path, MessageBuilder::ReadVariables(environment), {"*"});
+    Known& known = m_known[path];
+    // Nobody knows what the disk has.
+    if (!known.saved) return false;
     user->SetEnvironmentName(name);
     if (environment.GetChildCount() == 0) user->AddEnvironmentVariable("__Dummy__");
-    saved->GiveToUser(*user, {"*"}, m_missed[path]);
+    known.saved->GiveToUser(*user, {"*"}, known.missed);
     return true;
 }
 

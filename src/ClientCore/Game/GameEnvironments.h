@@ -3,7 +3,6 @@
 #include <functional>
 #include <map>
 #include <optional>
-#include <set>
 #include <string>
 
 #include "ClientCore/Game/SavedEnvironment.h"
@@ -56,23 +55,35 @@ public:
     /// Null for none.
     void SetServer(EnvironmentServer* server) { m_server = server; }
     /// Reads the file, and writes it again. What the disk refuses counts in place of the file, until the next
-    /// change or the end of the game gets it there. Gives what the file is now, until the next call; null,
-    /// without a change, while nobody knows what the disk has.
-    const SavedEnvironment* Change(const Path& path, const std::function<void(SavedEnvironment&)>& change);
-    /// The same for what the server has. It also goes into the game, if that plays the environment.
-    const SavedEnvironment* TakeFromServer(const Path& path, const SavedEnvironment::Variables& server,
-                                           const VariableNames& names);
+    /// change or the end of the game gets it there. False, without a change, while nobody knows what the disk
+    /// has.
+    bool Change(const Path& path, const std::function<void(SavedEnvironment&)>& change);
+    /// The same for what the server has. It also goes into the game, if that plays the environment. True when
+    /// there is something to send.
+    bool TakeFromServer(const Path& path, const SavedEnvironment::Variables& server,
+                        const VariableNames& names);
     /// Tells the game that a load or a save has ended. What the server still lacks has failed.
     void EndTransfer(const Path& path, VariableStatus status);
     /// Takes documents; the next frame applies the player environments in them.
     EngineCore::XMLObject& GetXML() { return m_xml; }
 
 private:
+    /// What the game has saved since the last `WriteAll`.
     struct Unwritten {
         EngineCore::String name;
-        /// What was saved of it.
         VariableNames names;
         SavedEnvironment content;
+    };
+    /// An environment that the game has used.
+    struct Known {
+        /// As it was read or written last: a disk may not tell or take it for a while. None while nobody
+        /// knows it, or it isn't there.
+        std::optional<SavedEnvironment> saved;
+        /// Whether the disk hasn't taken that.
+        bool isRefused = false;
+        std::optional<Unwritten> unwritten;
+        /// What the game hasn't heard yet of a server's changes.
+        SavedEnvironment::FormerValues missed;
     };
 
     /// Of the game that runs. Ends with '/'.
@@ -80,7 +91,6 @@ private:
     /// Null when another game is played, or none.
     EngineCore::GamePlayer* GetPlayer(const Path& path) const;
     void WriteLastAccount();
-    /// What is there stands in `m_last` then.
     SavedEnvironment::FileState Read(const Path& path);
     /// False while it has to wait for the disk.
     bool TakeXML(const EngineCore::XMLNode& environment);
@@ -91,13 +101,7 @@ private:
     /// Of the game, who had environments at a server here last.
     uint32_t m_lastAccountID = 0;
     bool m_isAccountWritten = true;
-    std::map<Path, Unwritten> m_unwritten;
-    /// As they were read or written last: a disk may not tell or take them for a while.
-    std::map<Path, SavedEnvironment> m_last;
-    /// What it hasn't taken.
-    std::set<Path> m_refused;
-    /// What the game hasn't heard yet of a server's changes.
-    std::map<Path, SavedEnvironment::FormerValues> m_missed;
+    std::map<Path, Known> m_known;
     EngineCore::XMLObject m_xml;
     EnvironmentServer* m_server = nullptr;
 };

@@ -53,14 +53,13 @@ void EnvironmentServer::Synchronize(const Subject& subject, bool isSent, const A
         Answer answer = taken;
         if (!Read(subject, ended, answer) && !isNothingThere) return End(subject);
 
-        if (answer) {
-            const SavedEnvironment* saved = m_environments.TakeFromServer(subject.path, *answer, {"*"});
-            if (!saved || saved->unsent.IsEmpty()) return End(subject);
-        }
-        const SavedEnvironment* sent =
-            isSent ? nullptr : m_environments.Change(subject.path, &SavedEnvironment::NoteSent);
-        if (!sent) return End(subject);
-        SavedEnvironment::Variables variables = sent->variables;
+        if (answer && !m_environments.TakeFromServer(subject.path, *answer, {"*"})) return End(subject);
+        SavedEnvironment::Variables variables;
+        const auto note = [&](SavedEnvironment& saved) {
+            saved.NoteSent();
+            variables = saved.variables;
+        };
+        if (isSent || !m_environments.Change(subject.path, note)) return End(subject);
         // What is gone here is empty there.
         for (uint32_t i = 0; answer && i < answer->GetCount(); ++i) variables.AddEmpty(answer->GetKeyAt(i));
         Post(subject, variables);
@@ -103,11 +102,10 @@ bool EnvironmentServer::Load(const String& name, const VariableNames& names) {
         m_load = nullptr;
         Answer answer;
         Read(subject, ended, answer);
-        const SavedEnvironment* saved =
-            answer ? m_environments.TakeFromServer(subject.path, *answer, m_loadedNames) : nullptr;
+        const bool isBehind = answer && m_environments.TakeFromServer(subject.path, *answer, m_loadedNames);
         m_environments.EndTransfer(subject.path, kLoading);
         // What was played without a network.
-        if (saved && !saved->unsent.IsEmpty() && IsCurrent(subject)) Save(subject.name);
+        if (isBehind && IsCurrent(subject)) Save(subject.name);
     });
     return true;
 }
