@@ -31,6 +31,10 @@ String GetFileName(const String& name) {
     return encoded.GetLength() > kLongest ? "_" + Sha1::Compute(name) : encoded;
 }
 
+VariableNames GetNames(const GameEnvironments::Pattern& pattern) {
+    return {pattern ? pattern->GetText() : "*"};
+}
+
 }  // namespace
 
 void GameEnvironments::SetRoot(const String& path) {
@@ -55,6 +59,7 @@ void GameEnvironments::SetGame(Game* game) {
     }
     std::erase_if(m_known, [](const auto& one) { return !one.second.isRefused && !one.second.unwritten; });
     m_game = game;
+    m_ownerID = 0;
     // What has come was for the former one.
     m_xml.Empty();
     if (!game) return;
@@ -87,12 +92,28 @@ void GameEnvironments::SetAccountID(uint32_t id) {
     // What waits is the former one's.
     WriteAll();
     m_accountID = id;
+    UpdateAccount();
 }
 
 uint32_t GameEnvironments::GetAccountID() const {
     // A login may be for a session alone, in the middle of a game that goes on with what the device has.
     const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
     return m_accountID && hasServer ? m_accountID : m_lastAccountID;
+}
+
+void GameEnvironments::UpdateAccount() {
+    if (!m_game) return;
+    const uint32_t id = GetAccountID(), former = m_ownerID;
+    if (id != m_lastAccountID) WriteLastAccount();
+    // Whoever logs in goes on with what is nobody's.
+    if (former || id == m_accountID) m_ownerID = id;
+    GamePlayer* user = m_game->GetCurrentPlayer();
+    if (!former || former == id || !user) return;
+    // Another one begins as in a new game.
+    user->GetEnvironment() = m_game->GetContent().playerInitialEnvironment;
+    user->SetEnvironmentTitle("");
+    user->SetEnvironmentDescription("");
+    LoadFile(*user, user->GetEnvironmentName(), {});
 }
 
 void GameEnvironments::WriteLastAccount() {
@@ -151,7 +172,9 @@ bool GameEnvironments::Change(const Path& path, const std::function<void(SavedEn
 }
 
 bool GameEnvironments::Save(GamePlayer* user, const String& name, const Pattern& pattern) {
-    const VariableNames names = {pattern ? pattern->GetText() : "*"};
+    UpdateAccount();
+    m_ownerID = GetAccountID();
+    const VariableNames names = GetNames(pattern);
     Known& known = m_known[GetPath(name)];
     if (!known.unwritten) known.unwritten.emplace();
     Unwritten& unwritten = *known.unwritten;
@@ -167,7 +190,7 @@ bool GameEnvironments::Save(GamePlayer* user, const String& name, const Pattern&
 }
 
 void GameEnvironments::WriteAll() {
-    if (m_game && GetAccountID() != m_lastAccountID) WriteLastAccount();
+    UpdateAccount();
     for (auto& [path, known] : m_known) {
         if (!known.unwritten) continue;
         const Unwritten unwritten = *std::exchange(known.unwritten, std::nullopt);
@@ -187,18 +210,23 @@ void GameEnvironments::WriteAll() {
     }
 }
 
+bool GameEnvironments::LoadFile(GamePlayer& user, const String& name, const Pattern& pattern) {
+    const Path path = GetPath(name);
+    if (Read(path) != SavedEnvironment::kThere) return false;
+    m_ownerID = GetAccountID();
+    Known& known = m_known[path];
+    known.saved->GiveToUser(user, GetNames(pattern), known.missed);
+    if (pattern) return true;
+    user.SetEnvironmentTitle(known.saved->title);
+    user.SetEnvironmentDescription(known.saved->description);
+    return true;
+}
+
 bool GameEnvironments::Load(GamePlayer* user, const String& name, const Pattern& pattern) {
     WriteAll();
-    const VariableNames names = {pattern ? pattern->GetText() : "*"};
-    const Path path = GetPath(name);
-    const bool isLoaded = Read(path) == SavedEnvironment::kThere;
-    Known& known = m_known[path];
-    if (isLoaded) known.saved->GiveToUser(*user, names, known.missed);
-    if (isLoaded && !pattern) {
-        user->SetEnvironmentTitle(known.saved->title);
-        user->SetEnvironmentDescription(known.saved->description);
-    }
+    const bool isLoaded = LoadFile(*user, name, pattern);
     // What it answers comes later.
+    const VariableNames names = GetNames(pattern);
     if (!m_server || !m_server->Load(name, names)) return isLoaded;
     // Scripts may wait for one that isn't there yet.
     if (pattern && !pattern->Contains("*")) user->AddEnvironmentVariable(*pattern);

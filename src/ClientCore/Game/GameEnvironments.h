@@ -33,7 +33,8 @@ public:
     /// Before the game's own frame.
     void RunOneFrame();
 
-    /// Who has logged in, whatever the session's host calls the user. 0 for nobody.
+    /// Who has logged in, whatever the session's host calls the user. 0 for nobody. The game keeps nothing of
+    /// another account's.
     void SetAccountID(uint32_t id);
     /// Whose environments the game gets: without a login, those of whoever had one here last. 0 while the
     /// game has known nobody at an environment server.
@@ -90,8 +91,12 @@ private:
     EngineCore::String GetFolder() const;
     /// Null when another game is played, or none.
     EngineCore::GamePlayer* GetPlayer(const Path& path) const;
+    /// Notices when another account plays.
+    void UpdateAccount();
     void WriteLastAccount();
     SavedEnvironment::FileState Read(const Path& path);
+    /// Without the server.
+    bool LoadFile(EngineCore::GamePlayer& user, const EngineCore::String& name, const Pattern& pattern);
     /// False while it has to wait for the disk.
     bool TakeXML(const EngineCore::XMLNode& environment);
 
@@ -101,6 +106,8 @@ private:
     /// Of the game, who had environments at a server here last.
     uint32_t m_lastAccountID = 0;
     bool m_isAccountWritten = true;
+    /// Whose the variables are that the game has in hand. 0 for nobody's.
+    uint32_t m_ownerID = 0;
     std::map<Path, Known> m_known;
     EngineCore::XMLObject m_xml;
     EnvironmentServer* m_server = nullptr;

@@ -188,6 +188,29 @@ TEST_F(GameEnvironmentsTest, AnEnvironmentBelongsToItsAccount) {
     EXPECT_EQ(play(12, 8), "lives=3 score=6 ");
 }
 
+TEST_F(GameEnvironmentsTest, AnotherAccountBeginsWithItsOwn) {
+    GamePlayer::Environment& initial = m_game->GetContent().playerInitialEnvironment;
+    initial.AddEmpty("level");
+    initial.Get("level")->SetNumberValue(1);
+    Login();
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    m_environments.SetAccountID(13);
+    EXPECT_EQ(GetNumbers(), "level=1 ");
+    SetNumber("score", 10);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    m_environments.SetAccountID(12);
+    EXPECT_EQ(GetNumbers(), "level=1 lives=5 ");
+
+    // What a game begins with before anybody logs in is nobody's.
+    m_manager.SetGame(nullptr);
+    m_environments.SetAccountID(0);
+    m_manager.SetGame(m_game);
+    m_environments.SetAccountID(13);
+    EXPECT_EQ(GetNumbers(), "level=1 lives=5 ");
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "level=1 lives=5 score=10 ");
+}
+
 TEST_F(GameEnvironmentsTest, PlayersOfOneFolderWaitForEachOther) {
     EXPECT_TRUE(m_environments.Save(&GetUser(), "One"));
     const int folder = open((m_folder / "Saves/Test").c_str(), O_RDONLY);
