@@ -56,6 +56,7 @@ void GameEnvironments::SetGame(Game* game) {
         // The disk may have room by now.
         if (known.isRefused) Change(path, [](SavedEnvironment&) {});
         known.missed.RemoveAll(true);
+        known.sent.clear();
     }
     std::erase_if(m_known, [](const auto& one) { return !one.second.isRefused && !one.second.unwritten; });
     m_game = game;
@@ -205,8 +206,12 @@ void GameEnvironments::WriteAll() {
         if (!user) continue;
         SetVariableStatus(*user, unwritten.names, isKnown && !known.isRefused ? kReady : kNone);
         const VariableNames unsent = isKnown ? known.saved->GetUnsentNames() : VariableNames();
-        if (!unsent.empty() && m_server && m_server->Save(unwritten.name))
-            SetVariableStatus(*user, unsent, kSaving);
+        if (unsent.empty() || !m_server || !m_server->Save(unwritten.name)) continue;
+        SetVariableStatus(*user, unsent, kSaving);
+        // Of each variable, the game hears how its last save ends.
+        for (auto& other : m_known)
+            std::erase_if(other.second.sent, [&](const auto& name) { return unsent.contains(name); });
+        m_known[GetPath(unwritten.name)].sent.insert(unsent.begin(), unsent.end());
     }
 }
 
@@ -256,12 +261,11 @@ bool GameEnvironments::TakeFromServer(const Path& path, const SavedEnvironment::
 void GameEnvironments::EndTransfer(const Path& path, VariableStatus status) {
     GamePlayer* user = GetPlayer(path);
     if (!user) return;
-    if (status == kSaving) {
-        const Known& known = m_known[path];
-        const VariableNames unsent = known.saved ? known.saved->GetUnsentNames() : VariableNames{"*"};
-        SetVariableStatus(*user, unsent, kNone, status);
-    }
-    SetVariableStatus(*user, {"*"}, kReady, status);
+    if (status == kLoading) return SetVariableStatus(*user, {"*"}, kReady, status);
+    Known& known = m_known[path];
+    const VariableNames unsent = known.saved ? known.saved->GetUnsentNames() : known.sent;
+    for (const std::string& name : std::exchange(known.sent, {}))
+        SetVariableStatus(*user, {name}, unsent.contains(name) ? kNone : kReady, status);
 }
 
 bool GameEnvironments::TakeXML(const XMLNode& environment) {

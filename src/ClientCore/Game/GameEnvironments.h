@@ -85,6 +85,8 @@ private:
         std::optional<Unwritten> unwritten;
         /// What the game hasn't heard yet of a server's changes.
         SavedEnvironment::FormerValues missed;
+        /// Of these variables, the game waits to hear how their save ends at the server.
+        VariableNames sent;
     };
 
     /// Of the game that runs. Ends with '/'.

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "ClientCore/Game/GameManager.h"
+#include "ClientCore/Network/NetworkManager.h"
 #include "tests/Support/AITest.h"
 #include "tests/Support/LogCapture.h"
 
@@ -298,6 +299,29 @@ TEST_F(GameEnvironmentsTest, AnOpenGameDoesNotUndoWhatItHasMissed) {
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
     EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
     EXPECT_EQ(GetNumbers(), "lives=9 score=11 sword=9 ");
+}
+
+TEST_F(GameEnvironmentsTest, AGameHearsOfEachVariableHowItsLastSaveEnds) {
+    NetworkManager network(m_manager);
+    m_game->SetCurrentPlayerEnvironmentURL("http://127.0.0.1:1/");
+    m_game->SetCurrentPlayerEnvironmentMethod(1);
+    const auto expect = [&](VariableStatus lives, VariableStatus score) {
+        EXPECT_EQ(GetUser().GetEnvironment().Get("lives")->GetStatus(), lives);
+        EXPECT_EQ(GetUser().GetEnvironment().Get("score")->GetStatus(), score);
+    };
+    SetNumber("lives", 3);
+    SetNumber("score", 10);
+    EXPECT_TRUE(m_environments.Save(&GetUser(), "One"));
+    EXPECT_TRUE(m_environments.Save(&GetUser(), "Two", "lives"));
+    m_environments.WriteAll();
+    expect(kSaving, kSaving);
+    const GameEnvironments::Path path = m_environments.GetPath("One");
+    EXPECT_FALSE(m_environments.TakeFromServer(path, GetUser().GetEnvironment(), {"*"}));
+    m_environments.EndTransfer(path, kSaving);
+    expect(kSaving, kReady);
+    // The server refuses this one.
+    m_environments.EndTransfer(m_environments.GetPath("Two"), kSaving);
+    expect(kNone, kReady);
 }
 
 TEST_F(GameEnvironmentsTest, NothingHappensToAFileThatCannotBeReadForAMoment) {
