@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <ranges>
 #include <thread>
 #include <vector>
 
@@ -27,8 +28,9 @@ constexpr uint32_t kVersion = 1;
 /// Deflate makes no data shorter than this fraction.
 constexpr uint64_t kHighestRatio = 1040;
 
-/// The variables that fit.
-std::vector<String> Find(const SavedEnvironment::Variables& variables, const VariableNames& names) {
+/// The variables that fit, in order.
+template <typename Value>
+std::vector<String> Find(const StringHashTable<Value>& variables, const VariableNames& names) {
     std::vector<String> found;
     for (const std::string& name : names) {
         const bool isPattern = name.find('*') != name.npos;
@@ -223,9 +225,14 @@ void SavedEnvironment::GiveToUser(GamePlayer& user, const VariableNames& names, 
     Array<std::pair<String, AIVariable>> given;
     for (const String& name : Find(variables, names)) {
         given.Add({name, *variables.Get(name)});
-        missed.Remove(name);
     }
     user.SetEnvironmentVariables(given);
+    // What is gone here goes there, too.
+    for (const String& name : Find(missed, names) | std::views::reverse) {
+        const bool isBehind = IsFormer(missed, name, GetValue(user.GetEnvironment(), name));
+        if (isBehind && !variables.Contains(name)) user.RemoveEnvironmentVariable(name);
+        missed.Remove(name);
+    }
 }
 
 void SavedEnvironment::GiveMissed(Variables& user, FormerValues& missed) const {
@@ -242,6 +249,9 @@ void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& 
     std::vector<String> all = Find(user, names);
     for (String& name : Find(variables, names))
         if (!user.Contains(name)) all.push_back(std::move(name));
+    // What is gone on both sides isn't missed any more.
+    for (String& name : Find(missed, names))
+        if (!user.Contains(name) && !variables.Contains(name)) all.push_back(std::move(name));
     for (const String& name : all) {
         const AIVariable &value = GetValue(user, name), &own = GetValue(variables, name);
         if (IsFormer(missed, name, value)) continue;

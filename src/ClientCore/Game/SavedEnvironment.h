@@ -76,6 +76,7 @@ struct SavedEnvironment {
 
     // Where the game hasn't heard yet what a server has changed here, it has `missed` that.
 
+    /// Afterwards, nothing of these names is missed.
     void GiveToUser(EngineCore::GamePlayer& user, const VariableNames& names, FormerValues& missed) const;
     /// What the user has changed since is newer, and stays missed.
     void GiveMissed(Variables& user, FormerValues& missed) const;

@@ -299,6 +299,18 @@ TEST_F(GameEnvironmentsTest, AnOpenGameDoesNotUndoWhatItHasMissed) {
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
     EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
     EXPECT_EQ(GetNumbers(), "lives=9 score=11 sword=9 ");
+
+    // What another device has sold can be bought again.
+    GetUser().SetEnvironmentName("Two");
+    *server.Get("sword") = AIVariable();
+    m_environments.TakeFromServer(m_environments.GetPath("One"), server, {"*"});
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "lives=9 score=11 ");
+    SetNumber("sword", 9);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    GetUser().RemoveAllEnvironmentVariables();
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "lives=9 score=11 sword=9 ");
 }
 
 TEST_F(GameEnvironmentsTest, AGameHearsOfEachVariableHowItsLastSaveEnds) {

@@ -51,6 +51,8 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
         {"t1 T0 s1", 0, false},
         {"t1 T5 s2", 2, true},
         {"t1 T5 s2 s1", 1, true},
+        // What is gone on both sides can be made again.
+        {"t1 T0 s0 s1", 1, true},
     };
     const Testing::TemporaryFolder folder;
     const String path = (folder / "One.qms").c_str();
