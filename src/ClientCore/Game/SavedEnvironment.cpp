@@ -99,6 +99,11 @@ bool IsFormer(const SavedEnvironment::FormerValues& values, const String& name, 
     return former && std::ranges::any_of(*former, [&](const AIVariable& one) { return AreSame(one, value); });
 }
 
+/// Whether an unsent variable is new, and hasn't gone out.
+bool IsOnlyHere(const Array<AIVariable>& former) {
+    return IsNone(former[0]) && former.GetCount() <= 2;
+}
+
 void AddFormerValue(Array<AIVariable>& former, const AIVariable& value) {
     if (AreSame(former.GetLast(), value)) return;
     former.Add(value);
@@ -264,6 +269,9 @@ void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& 
         }
         Set(variables, name, user.Get(name));
     }
+    // What was never anywhere else leaves no trace.
+    for (uint32_t i = unsent.GetCount(); i-- > 0;)
+        if (IsOnlyHere(unsent.GetValueAt(i)) && !variables.Contains(unsent.GetKeyAt(i))) unsent.RemoveAt(i);
 }
 
 void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNames& names,
@@ -296,8 +304,12 @@ void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNam
 }
 
 void SavedEnvironment::NoteSent() {
-    for (uint32_t i = 0; i < unsent.GetCount(); ++i)
-        AddFormerValue(unsent.GetValueAt(i), GetValue(variables, unsent.GetKeyAt(i)));
+    for (uint32_t i = 0; i < unsent.GetCount(); ++i) {
+        const AIVariable& own = GetValue(variables, unsent.GetKeyAt(i));
+        Array<AIVariable>& former = unsent.GetValueAt(i);
+        if (IsOnlyHere(former)) former = {AIVariable(), former.GetCount() == 1 ? own : former[1], own};
+        AddFormerValue(former, own);
+    }
 }
 
 void SavedEnvironment::ForgetServer() {

@@ -62,7 +62,8 @@ struct SavedEnvironment {
     EngineCore::String description;
     Variables variables;
     /// Of those that no server has confirmed as they are here, or as gone: what the server had before, then
-    /// each value that has gone out.
+    /// each value that has gone out. Between them, a new one has what it began with, as other devices may
+    /// have begun with the same.
     FormerValues unsent;
 
     /// What is at a path. For a moment the disk may not tell that: when too many files are open, say.

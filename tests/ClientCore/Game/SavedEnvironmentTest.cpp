@@ -53,6 +53,10 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
         {"t1 T5 s2 s1", 1, true},
         // What is gone on both sides can be made again.
         {"t1 T0 s0 s1", 1, true},
+        // What was never anywhere else leaves no trace.
+        {"s1 s2 s0", 0, false},
+        {"s1 o s0 t1", 0, true},
+        {"s1 s2 o s0 t2", 0, true},
     };
     const Testing::TemporaryFolder folder;
     const String path = (folder / "One.qms").c_str();
