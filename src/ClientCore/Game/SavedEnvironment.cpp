@@ -80,6 +80,15 @@ const AIVariable& GetValue(const SavedEnvironment::Variables& variables, const S
     return variable ? *variable : none;
 }
 
+/// Many at once, in the order of their names, which is faster. None removes one.
+void SetAll(SavedEnvironment::Variables& variables, const Array<std::pair<String, AIVariable>>& values) {
+    variables.AddAll(values);
+    for (uint32_t i = values.GetCount(); i-- > 0;) {
+        const auto& [name, value] = values[i];
+        Set(variables, name, IsNone(value) ? nullptr : &value);
+    }
+}
+
 /// Whether a server can't tell them apart.
 bool AreSame(const AIVariable& a, const AIVariable& b) {
     if (a.GetType() != b.GetType()) return false;
@@ -241,13 +250,18 @@ void SavedEnvironment::GiveToUser(GamePlayer& user, const VariableNames& names, 
 }
 
 void SavedEnvironment::GiveMissed(Variables& user, FormerValues& missed) const {
-    for (uint32_t i = missed.GetCount(); i-- > 0;) {
-        const String name = missed.GetKeyAt(i);
+    Array<std::pair<String, AIVariable>> given;
+    FormerValues left;
+    for (uint32_t i = 0; i < missed.GetCount(); ++i) {
+        const String& name = missed.GetKeyAt(i);
         const bool isNew = IsNone(missed.GetValueAt(i)[0]);
-        if (!isNew && !IsFormer(missed, name, GetValue(user, name))) continue;
-        missed.RemoveAt(i);
-        Set(user, name, variables.Get(name));
+        if (isNew || IsFormer(missed, name, GetValue(user, name)))
+            given.Add({name, GetValue(variables, name)});
+        else
+            left.Add(name, missed.GetValueAt(i));
     }
+    SetAll(user, given);
+    missed = std::move(left);
 }
 
 void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& names, FormerValues& missed) {
@@ -276,6 +290,7 @@ void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& 
 
 void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNames& names,
                                       FormerValues& missed) {
+    Array<std::pair<String, AIVariable>> changed;
     for (const String& name : Find(server, names)) {
         const AIVariable &told = GetValue(server, name), &own = GetValue(variables, name);
         if (AreSame(told, own)) continue;
@@ -293,8 +308,9 @@ void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNam
             }
         }
         missed.Add(name, {own});
-        Set(variables, name, IsNone(told) ? nullptr : &told);
+        changed.Add({name, told});
     }
+    SetAll(variables, changed);
     // The server has what is the same there, or gone on both sides.
     for (uint32_t i = unsent.GetCount(); i-- > 0;) {
         const String& name = unsent.GetKeyAt(i);
