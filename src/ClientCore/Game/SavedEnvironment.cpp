@@ -239,6 +239,8 @@ void SavedEnvironment::GiveToUser(GamePlayer& user, const VariableNames& names, 
     Array<std::pair<String, AIVariable>> given;
     for (const String& name : Find(variables, names)) {
         given.Add({name, *variables.Get(name)});
+        AIVariable& value = given.GetLast().second;
+        value.SetStatus(IsNone(value) ? kNone : kReady);
     }
     user.SetEnvironmentVariables(given);
     // What is gone here goes there, too.
