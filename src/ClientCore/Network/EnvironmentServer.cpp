@@ -137,7 +137,9 @@ bool EnvironmentServer::Read(const Subject& subject, HTTPRequest& ended, Answer&
     const auto read = [&](const XMLNode& node) {
         const String id = MessageBuilder::GetAttribute(node, {"i", "userId"});
         String name = MessageBuilder::GetAttribute(node, {"n", "name"});
-        if (!id.IsEmpty() && id != String().Format("%u", subject.account)) return false;
+        // Without a login, the server alone may know whose it is.
+        const bool isOthers = subject.account && id != String().Format("%u", subject.account);
+        if (!id.IsEmpty() && isOthers) return false;
         if (!name.IsEmpty() && name.URLDecode() != String(subject.name).URLDecode()) return false;
         environment = MessageBuilder::ReadVariables(node);
         return true;
