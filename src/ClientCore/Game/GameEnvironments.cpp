@@ -64,6 +64,7 @@ void GameEnvironments::SetGame(Game* game) {
     // What has come was for the former one.
     m_xml.Empty();
     if (!game) return;
+    m_beginning = game->GetContent().playerInitialEnvironment;
 
     Buffer account;
     FileUtils::LoadFileBuffer(GetFolder() + kAccountFile, account);
@@ -81,6 +82,7 @@ void GameEnvironments::SetGame(Game* game) {
 
 void GameEnvironments::RunOneFrame() {
     if (m_xml.IsEmpty()) return;
+    UpdateAccount();
     const XMLDoc& document = m_xml.GetDocument();
     for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement()) {
         const XMLNode* environment = root->FirstChildElement("VE");
@@ -106,15 +108,25 @@ void GameEnvironments::UpdateAccount() {
     if (!m_game) return;
     const uint32_t id = GetAccountID(), former = m_ownerID;
     if (id != m_lastAccountID) WriteLastAccount();
-    // Whoever logs in goes on with what is nobody's.
-    if (former || id == m_accountID) m_ownerID = id;
     GamePlayer* user = m_game->GetCurrentPlayer();
-    if (!former || former == id || !user) return;
+    if (!user) return;
+    // Whoever logs in goes on with what is nobody's.
+    if (former || id == m_accountID) SetOwner(*user, id);
+    if (!former || former == id) return;
     // Another one begins as in a new game.
-    user->GetEnvironment() = m_game->GetContent().playerInitialEnvironment;
+    user->GetEnvironment() = m_beginning;
+    SetVariableStatus(*user, {"*"}, kReady);
     user->SetEnvironmentTitle("");
     user->SetEnvironmentDescription("");
     LoadFile(*user, user->GetEnvironmentName(), {});
+    // Where the game still waits for the former one's, it gets the new one's.
+    const VariableNames awaited = m_server ? m_server->GetAwaitedNames() : VariableNames();
+    for (const std::string& name : awaited) Load(user, user->GetEnvironmentName(), String(name.c_str()));
+}
+
+void GameEnvironments::SetOwner(GamePlayer& user, uint32_t id) {
+    if (!m_ownerID && id) m_beginning = user.GetEnvironment();
+    m_ownerID = id;
 }
 
 void GameEnvironments::WriteLastAccount() {
@@ -218,7 +230,7 @@ void GameEnvironments::WriteAll() {
 bool GameEnvironments::LoadFile(GamePlayer& user, const String& name, const Pattern& pattern) {
     const Path path = GetPath(name);
     if (Read(path) != SavedEnvironment::kThere) return false;
-    m_ownerID = GetAccountID();
+    SetOwner(user, GetAccountID());
     Known& known = m_known[path];
     known.saved->GiveToUser(user, GetNames(pattern), known.missed);
     if (pattern) return true;
@@ -277,6 +289,8 @@ bool GameEnvironments::TakeXML(const XMLNode& environment) {
     const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
     if (!hasServer || name.IsEmpty() || user != m_game->GetCurrentPlayer()) {
         MessageBuilder::GamePlayerEnvironmentLoad(environment, *user);
+        // It may say which pack a loader is to launch, whoever logs in.
+        if (!m_ownerID && user == m_game->GetCurrentPlayer()) m_beginning = user->GetEnvironment();
         return true;
     }
     // It comes with a login, and may be older than what its server still lacks.

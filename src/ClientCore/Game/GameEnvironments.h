@@ -65,6 +65,8 @@ public:
                         const VariableNames& names);
     /// Tells the game that a load or a save has ended. What the server still lacks has failed.
     void EndTransfer(const Path& path, VariableStatus status);
+    /// The game waits for the end of another save instead.
+    void PassOn(const Path& path, const Path& other) { m_known[other].sent.merge(m_known[path].sent); }
     /// Takes documents; the next frame applies the player environments in them.
     EngineCore::XMLObject& GetXML() { return m_xml; }
 
@@ -95,6 +97,7 @@ private:
     EngineCore::GamePlayer* GetPlayer(const Path& path) const;
     /// Notices when another account plays.
     void UpdateAccount();
+    void SetOwner(EngineCore::GamePlayer& user, uint32_t id);
     void WriteLastAccount();
     SavedEnvironment::FileState Read(const Path& path);
     /// Without the server.
@@ -110,6 +113,9 @@ private:
     bool m_isAccountWritten = true;
     /// Whose the variables are that the game has in hand. 0 for nobody's.
     uint32_t m_ownerID = 0;
+    /// What it had in hand before they were anybody's, its scripts' first values, say. Everybody begins with
+    /// that.
+    SavedEnvironment::Variables m_beginning;
     std::map<Path, Known> m_known;
     EngineCore::XMLObject m_xml;
     EnvironmentServer* m_server = nullptr;

@@ -31,6 +31,11 @@ bool EnvironmentServer::IsCurrent(const Subject& subject) const {
            m_environments.GetPath(subject.name).own == subject.path.own;
 }
 
+bool EnvironmentServer::HasNewOwner(const Subject& subject) const {
+    return !subject.account && m_network.GetGameManager().GetGame() && m_environments.GetAccountID() &&
+           m_environments.GetPath(subject.name).former == subject.path.former;
+}
+
 bool EnvironmentServer::Save(const String& name) {
     const NetworkInfos& infos = m_network.GetInfos();
     if (infos.environmentURL.IsEmpty() || !infos.environmentMethod) return false;
@@ -51,7 +56,12 @@ void EnvironmentServer::Synchronize(const Subject& subject, bool isSent, const A
         const uint32_t status = ended.GetResponse().status;
         const bool isNothingThere = status == 404 || status == 405 || status == 410;
         Answer answer = taken;
-        if (!Read(subject, ended, answer) && !isNothingThere) return End(subject);
+        const bool isRead = Read(subject, ended, answer);
+        if (HasNewOwner(subject)) {
+            if (Save(subject.name)) m_environments.PassOn(subject.path, m_environments.GetPath(subject.name));
+            return End(subject);
+        }
+        if (!isRead && !isNothingThere) return End(subject);
 
         if (answer && !m_environments.TakeFromServer(subject.path, *answer, {"*"})) return End(subject);
         SavedEnvironment::Variables variables;
@@ -102,6 +112,11 @@ bool EnvironmentServer::Load(const String& name, const VariableNames& names) {
         m_load = nullptr;
         Answer answer;
         Read(subject, ended, answer);
+        if (HasNewOwner(subject)) {
+            if (!Load(subject.name, VariableNames(m_loadedNames)))
+                m_environments.EndTransfer(subject.path, kLoading);
+            return;
+        }
         const bool isBehind = answer && m_environments.TakeFromServer(subject.path, *answer, m_loadedNames);
         m_environments.EndTransfer(subject.path, kLoading);
         // What was played without a network.

@@ -190,9 +190,7 @@ TEST_F(GameEnvironmentsTest, AnEnvironmentBelongsToItsAccount) {
 }
 
 TEST_F(GameEnvironmentsTest, AnotherAccountBeginsWithItsOwn) {
-    GamePlayer::Environment& initial = m_game->GetContent().playerInitialEnvironment;
-    initial.AddEmpty("level");
-    initial.Get("level")->SetNumberValue(1);
+    SetNumber("level", 1);
     Login();
     EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
     m_environments.SetAccountID(13);
@@ -210,6 +208,15 @@ TEST_F(GameEnvironmentsTest, AnotherAccountBeginsWithItsOwn) {
     EXPECT_EQ(GetNumbers(), "level=1 lives=5 ");
     EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
     EXPECT_EQ(GetNumbers(), "level=1 lives=5 score=10 ");
+}
+
+TEST_F(GameEnvironmentsTest, WhatAGameIsGivenStaysForAll) {
+    m_environments.GetXML().CreateFromString("<a><VE i=\"0\"><V t=\"1\" n=\"pack\">7</V></VE></a>");
+    m_manager.RunOneFrame();
+    Login();
+    EXPECT_EQ(GetNumbers(), "pack=7 lives=5 ");
+    m_environments.SetAccountID(13);
+    EXPECT_EQ(GetNumbers(), "pack=7 ");
 }
 
 TEST_F(GameEnvironmentsTest, PlayersOfOneFolderWaitForEachOther) {
