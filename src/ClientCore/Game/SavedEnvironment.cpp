@@ -231,6 +231,12 @@ SavedEnvironment::FileState SavedEnvironment::Load(const String& path) {
         }
     }
     if (file.HasOverrun()) return kDamaged;
+    // What earlier players have sent of a new variable stands there once.
+    for (uint32_t i = 0; i < loaded.unsent.GetCount(); ++i) {
+        const AIVariable& own = GetValue(loaded.variables, loaded.unsent.GetKeyAt(i));
+        Array<AIVariable>& former = loaded.unsent.GetValueAt(i);
+        if (former.GetCount() == 2 && IsNone(former[0]) && AreSame(former[1], own)) former.Add(own);
+    }
     *this = std::move(loaded);
     return kThere;
 }

@@ -89,4 +89,23 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
     }
 }
 
+TEST(SavedEnvironmentTest, WhatAnEarlierPlayerHasSentStaysGone) {
+    const Testing::TemporaryFolder folder;
+    const String path = (folder / "One.qms").c_str();
+    AIVariable sword;
+    sword.SetNumberValue(1);
+    SavedEnvironment::Variables server;
+    server.Add("sword", sword);
+    SavedEnvironment environment;
+    environment.variables = server;
+    environment.unsent.Add("sword", {AIVariable(), sword});
+    EXPECT_TRUE(environment.Save(path));
+    EXPECT_EQ(environment.Load(path), SavedEnvironment::kThere);
+    SavedEnvironment::FormerValues missed;
+    environment.TakeFromUser({}, {"*"}, missed);
+    environment.TakeFromServer(server, {"*"}, missed);
+    EXPECT_FALSE(environment.variables.Contains("sword"));
+    EXPECT_TRUE(environment.unsent.Contains("sword"));
+}
+
 }  // namespace Corvane::ClientCore
