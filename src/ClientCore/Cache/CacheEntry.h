@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "ClientCore/Cache/CacheDownload.h"
 #include "ClientCore/Network/HTTP/HTTPRequest.h"
@@ -37,7 +38,12 @@ struct CacheEntry {
     CacheEntry& operator=(const CacheEntry&) = delete;
     ~CacheEntry() {
         if (content.download) content.download->Cancel();
-        if (upload) upload->Cancel();
+        ForgetUpload();
+    }
+
+    /// What has been sent arrives. Only its status is no more.
+    void ForgetUpload() {
+        if (upload) std::exchange(upload, nullptr)->SetCallback(nullptr);
     }
 
     Status GetSendProgress() const {

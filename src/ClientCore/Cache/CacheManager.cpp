@@ -346,7 +346,6 @@ bool CacheManager::SendFile(const String& name, const String& url) {
     CacheEntry& entry = GetEntry(name);
     Buffer data;
     if (entry.content.status != CacheEntry::kComplete || !Read(entry.content, data)) return false;
-    if (entry.upload) std::exchange(entry.upload, nullptr)->Cancel();
     const bool isTemporary = entry.content.path.IsEmpty();
     if (url.BeginsBy("file://")) {
         // A copy of what came from the web is nothing that the game has made for its user.
@@ -354,11 +353,15 @@ bool CacheManager::SendFile(const String& name, const String& url) {
             isTemporary || CacheFileHeader(entry.content.path).kind == CacheFileHeader::kGameFile;
         const Game* game = EngineServices::GetInstance()->GetCurrentGame();
         const bool isExported = isOwn && game && GameFiles::Export(*game, url, data);
+        entry.ForgetUpload();
         entry.sendStatus = isExported ? CacheEntry::kComplete : CacheEntry::kFailed;
         return isExported;
     }
 
+    HTTPClient& client = *m_network.GetHTTPClient();
+    if (client.GetUploadSize() > kMostUploadBytes) return false;
     const String address = m_network.BuildValidUrl(url);
+    entry.ForgetUpload();
     if (isTemporary) {
         entry.upload = HTTPRequest::CreateDataPostRequest(address);
         entry.upload->AddPostValue("QMContent", data);
@@ -372,7 +375,8 @@ bool CacheManager::SendFile(const String& name, const String& url) {
         entry.sendStatus = hasSucceeded ? CacheEntry::kComplete : CacheEntry::kFailed;
         entry.upload = nullptr;
     });
-    m_network.GetHTTPClient()->Send(entry.upload);
+    entry.upload->SetLane(HTTPRequest::kUploads);
+    client.Send(entry.upload);
     return true;
 }
 

@@ -58,6 +58,9 @@ public:
 private:
     using EntryPtr = std::shared_ptr<CacheEntry>;
 
+    /// With more to send, the game has to wait: it may send in every frame.
+    static constexpr uint64_t kMostUploadBytes = 256 << 20;
+
     // The kernel's services.
 
     void AddFile(const EngineCore::String& name, const EngineCore::String& url,

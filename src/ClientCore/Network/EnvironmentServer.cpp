@@ -166,8 +166,9 @@ bool EnvironmentServer::Read(const Subject& subject, HTTPRequest& ended, Answer&
 void EnvironmentServer::Finish() {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
     if (m_load) m_load->Cancel();
-    while (!m_saves.empty() && std::chrono::steady_clock::now() < end) {
-        m_network.GetHTTPClient()->RunOneFrame();
+    HTTPClient& client = *m_network.GetHTTPClient();
+    while ((!m_saves.empty() || client.GetUploadSize() > 0) && std::chrono::steady_clock::now() < end) {
+        client.RunOneFrame();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 }

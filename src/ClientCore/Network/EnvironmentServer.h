@@ -37,7 +37,7 @@ public:
     bool Load(const EngineCore::String& name, const VariableNames& names);
     /// Of the load that is on its way.
     VariableNames GetAwaitedNames() const { return m_load ? m_loadedNames : VariableNames(); }
-    /// Gives the last saves some time to arrive.
+    /// Gives the last saves, and what games have sent, some time to arrive.
     void Finish();
 
 private:

@@ -189,6 +189,25 @@ TEST_P(CacheManagerTest, ShowsScriptsEveryState) {
 
     Expect({{"cache.empty ( )", ""}, {status, "-1"}});
     EXPECT_TRUE(std::filesystem::is_empty(m_folder / "Cache"));
+
+    // All that is sent arrives, whatever else doesn't, and whatever becomes of the file.
+    EXPECT_EQ(Load("a.txt", "/a.txt"), "'0123456789'");
+    m_sendsHalf = true;
+    Call("cache.addFile ( 'c.txt', '" + GetURL("/a.txt") + "' )");
+    EXPECT_TRUE(Waits("cache.getFileStatus ( 'c.txt' )", "0.5"));
+    TakeRequests();
+    for (const char* path : {"/1", "/2", "/3"}) Call("cache.sendFile ( 'a.txt', '" + GetURL(path) + "' )");
+    Call("cache.removeFile ( 'a.txt' )");
+    std::string posts;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (posts.find("POST /3") == posts.npos && std::chrono::steady_clock::now() < end) {
+        m_network.RunOneFrame();
+        posts += TakeRequests();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_NE(posts.find("POST /3"), posts.npos);
+    EXPECT_LT(posts.find("POST /2"), posts.find("POST /3"));
+    EXPECT_LT(posts.find("POST /1"), posts.find("POST /2"));
 }
 
 TEST_P(CacheManagerTest, AsksWhetherThereIsANewerFile) {

@@ -39,6 +39,7 @@ void HTTPClient::Send(const RequestPtr& request) {
     if (request->m_state != HTTPRequest::kNew) return;
     request->m_state = HTTPRequest::kSent;
     request->m_client = this;
+    request->m_sendTime = std::chrono::steady_clock::now();
     request->m_hostTransport = m_hostTransport;
     request->m_referer = m_referer;
     request->m_usesCookies = m_usesCookies;
@@ -113,6 +114,17 @@ uint32_t HTTPClient::CountRequests(bool areRunning) const {
     }));
 }
 
+uint64_t HTTPClient::GetUploadSize() const {
+    // Of small ones, too, there may be too many.
+    constexpr uint32_t kSmallestSize = 256 << 10;
+    uint64_t size = 0;
+    for (const RequestPtr& request : m_requests) {
+        if (request->m_lane == HTTPRequest::kUploads && !request->HasEnded())
+            size += std::max(request->m_postData.GetSize(), kSmallestSize);
+    }
+    return size;
+}
+
 void HTTPClient::Wake() {
     m_hasNews = true;
     m_worker.Wake();
@@ -180,7 +192,7 @@ int HTTPClient::Prepare(std::vector<pollfd>& /*sockets*/) {
     }
     StopTransfers();
     StartTransfers();
-    return NetworkWorker::kForever;
+    return m_hasNews ? kRetryMilliseconds : NetworkWorker::kForever;
 }
 
 void HTTPClient::UpdateCookies() {
@@ -216,17 +228,27 @@ void HTTPClient::StartTransfers() {
     for (auto next = m_waiting.begin(); next != m_waiting.end();) {
         const auto transfer = next++;
         const HTTPRequest& request = *(*transfer)->GetRequest();
-        const auto isAhead = [&](const auto& running) {
-            return running->GetRequest()->m_lane == request.m_lane;
-        };
-        const uint32_t room = request.m_lane == HTTPRequest::kDownloads ? m_maxChannels.load() : 1;
         if (request.m_cancelled) {
             End(m_waiting, transfer);
-        } else if (!request.m_paused && std::ranges::count_if(m_running, isAhead) < room) {
+        } else if (!request.m_paused && HasRoom(request)) {
             m_running.splice(m_running.end(), m_waiting, transfer);
             Start(transfer);
         }
     }
+}
+
+bool HTTPClient::HasRoom(const HTTPRequest& request) {
+    const bool isDownload = request.m_lane == HTTPRequest::kDownloads;
+    const bool isPatient = isDownload && std::chrono::steady_clock::now() < request.m_sendTime + kPatience;
+    uint32_t room = isDownload ? m_maxChannels.load() : 1;
+    return std::ranges::none_of(m_running, [&](const auto& transfer) {
+        const HTTPRequest& running = *transfer->GetRequest();
+        if (running.m_lane == request.m_lane) return --room == 0;
+        const bool isAhead = isPatient && running.m_lane == HTTPRequest::kUploads &&
+                             GetSite(running.m_url) == GetSite(request.m_url);
+        if (isAhead) m_hasNews = true;
+        return isAhead;
+    });
 }
 
 void HTTPClient::Start(Transfers::iterator transfer) {

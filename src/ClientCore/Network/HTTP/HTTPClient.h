@@ -44,6 +44,8 @@ public:
     uint32_t GetRequestInProgressCount() const { return CountRequests(true); }
     /// Those that wait for others to end, or are paused.
     uint32_t GetRequestInQueueCount() const { return CountRequests(false); }
+    /// What the uploads that haven't ended take, in bytes.
+    uint64_t GetUploadSize() const;
 
     /// How many downloads run at a time: 1 to 8.
     void SetMaxChannels(uint32_t count);
@@ -73,6 +75,9 @@ public:
 
 private:
     friend class HTTPRequest;
+    /// So long, a download lets uploads to its server go first: a list of scores is to hold the player's own.
+    static constexpr std::chrono::seconds kPatience{2};
+    static constexpr int kRetryMilliseconds = 50;
     using Transfers = std::list<std::unique_ptr<HTTPTransfer>>;
 
     uint32_t CountRequests(bool areRunning) const;
@@ -86,6 +91,8 @@ private:
     void UpdateCookies();
     void StopTransfers();
     void StartTransfers();
+    /// Whether none that runs is in the request's way.
+    bool HasRoom(const HTTPRequest& request);
     void Start(Transfers::iterator transfer);
     void Finish(Transfers::iterator transfer, int result);
     void End(Transfers& list, Transfers::iterator transfer);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -29,6 +30,7 @@ public:
     /// A request only waits for those before it in its lane. Downloads go some at a time, others one by one.
     enum Lane : uint8_t {
         kDownloads,
+        kUploads,
         kLogins,
         kEnvironments,
     };
@@ -115,6 +117,7 @@ private:
 
     /// While it is sent.
     HTTPClient* m_client = nullptr;
+    std::chrono::steady_clock::time_point m_sendTime;
     /// Null for libcurl.
     std::shared_ptr<const HTTPHostTransport> m_hostTransport;
     EngineCore::String m_referer;

@@ -239,6 +239,11 @@ TEST_F(HTTPClientTest, RunsSomeAtATimeInOrderOnKeptConnections) {
     }
     EXPECT_TRUE(RunUntil([&] { return order.size() >= expected.size(); }));
     EXPECT_EQ(order, expected);
+    // Nobody gets the best scores ahead of the own one.
+    const RequestPtr score = HTTPRequest::CreateDataPostRequest(m_server->GetURL("/score").c_str());
+    score->SetLane(HTTPRequest::kUploads);
+    m_client->Send(score);
+    EXPECT_EQ(Get(m_server->GetURL("/best")), "GET /best");
     EXPECT_EQ(m_server->GetConnectionCount(), 1);
 }
 
