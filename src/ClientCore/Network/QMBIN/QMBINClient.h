@@ -44,7 +44,6 @@ private:
     const uint16_t m_port;
     Peer& m_peer;
     bool m_isAdmitted = false;
-    bool m_isInSession = false;
     /// The host has confirmed it on this link, and tells who else is there.
     bool m_isJoined = false;
     float m_nextPing = 0;

@@ -60,8 +60,16 @@ void QMBINConnectionManager::Reset() {
 
 void QMBINConnectionManager::EndSession() {
     if (!m_session) return;
+    SendLastWords();
     m_session.reset();
     m_game.RemoveRemoteUsers();
+}
+
+void QMBINConnectionManager::SendLastWords() const {
+    if (!m_game.GetGame()) return;
+    m_game.GetGame()->GetMessageManager()->PassOn([this](const uint8_t* record, uint32_t size) {
+        return RouteMessage({record, size});
+    });
 }
 
 void QMBINConnectionManager::SetHost(const String& host, uint16_t port) {
@@ -89,6 +97,7 @@ void QMBINConnectionManager::JoinSession() {
 
 void QMBINConnectionManager::LeaveSession() {
     if (!m_session) return;
+    SendLastWords();
     const auto turn = m_session->BeginTurn();
     m_session->Leave();
 }
@@ -123,6 +132,7 @@ void QMBINConnectionManager::PublishHost(uint16_t port) {
     NetworkInfos& infos = m_network.GetInfos();
     infos.servers.Remove(serverID);
     infos.servers.Add(serverID, server);
+    m_serverID = serverID;
     m_network.SetCurrentServer(serverID, NetworkManager::kConnected, sessionID, NetworkManager::kConnected);
 }
 
@@ -151,8 +161,7 @@ void QMBINConnectionManager::EndSearch() {
 }
 
 bool QMBINConnectionManager::RouteMessage(QMBINSession::Record record) const {
-    const NetworkInfos& infos = m_network.GetInfos();
-    if (!m_session || infos.currentSessionStatus != NetworkManager::kConnected) return false;
+    if (!m_session || !m_session->IsInSession()) return false;
     const uint8_t kind = record[QMBINFrame::kRecordKind];
     uint32_t target;
     std::memcpy(&target, record.data() + QMBINFrame::kRecordTarget, sizeof(target));
@@ -160,7 +169,7 @@ bool QMBINConnectionManager::RouteMessage(QMBINSession::Record record) const {
     if (!isForUser && kind != MessageManager::kSceneUsersEvent) return false;
     const auto turn = m_session->BeginTurn();
     if (isForUser)
-        m_session->SendToUser(record, target == infos.currentServer ? 0 : target);
+        m_session->SendToUser(record, target == m_serverID ? 0 : target);
     else
         m_session->SendToScene(record, target);
     m_session->Flush();

@@ -30,6 +30,8 @@ private:
     void UpdateSearch();
     void EndSearch();
     void EndSession();
+    /// What the game has sent before it leaves. Its bus would come too late.
+    void SendLastWords() const;
     void PublishHost(uint16_t port);
     /// Whether a message of the game is for others alone.
     bool RouteMessage(QMBINSession::Record record) const;

@@ -13,6 +13,7 @@ QMBINHost::QMBINHost(NetworkManager& network, int listeningSocket)
     : QMBINSession(network, network.GetGameManager().GetLocalUserID(), listeningSocket),
       m_lastUserID(m_userID + 5) {
     // The host is one of the session's users.
+    m_isInSession = true;
     m_game.SetLocalUserID(m_userID);
     m_network.GetWorker().AddClient(this);
 }
@@ -23,12 +24,14 @@ QMBINHost::~QMBINHost() {
 }
 
 void QMBINHost::Join() {
+    m_isInSession = true;
     m_network.SetSessionState(NetworkManager::kConnected);
     Tell(QMBINFrame::kJoin, m_userID);
     TellScene(m_userID);
 }
 
 void QMBINHost::Leave() {
+    m_isInSession = false;
     Tell(QMBINFrame::kLeave, m_userID);
 }
 

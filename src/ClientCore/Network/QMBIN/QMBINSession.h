@@ -35,6 +35,8 @@ public:
     /// There is nobody to talk to any more.
     bool IsOver() const { return m_isOver; }
     bool IsConnected() const;
+    /// Messages go from the request to join on: they travel behind it.
+    bool IsInSession() const { return m_isInSession; }
 
     virtual void Join() = 0;
     virtual void Leave() = 0;
@@ -106,6 +108,7 @@ protected:
     uint32_t m_sceneID = 0;
     std::vector<std::unique_ptr<Peer>> m_peers;
     float m_now = 0;
+    bool m_isInSession = false;
     bool m_isOver = false;
 
 private:

@@ -171,6 +171,20 @@ void MessageManager::FlushAIMessages() {
     m_queue.Swap(m_later);
 }
 
+void MessageManager::PassOn(const FlushCallback& callback) {
+    for (CommandBuffer* queue : {&m_queue, &m_later}) {
+        CommandBuffer records;
+        records.Swap(*queue);
+        while (!records.IsAtEnd()) {
+            const uint32_t start = records.GetReadOffset();
+            const uint32_t end = ReadRecordEnd(records);
+            const uint8_t* record = records.GetData() + start;
+            if (!callback(record, end - start)) queue->AddData(end - start, record);
+            records.SetReadOffset(end);
+        }
+    }
+}
+
 void MessageManager::DeliverQueue(uint32_t bounces) {
     if (bounces > std::min(m_game->GetOption(kOptionMaxEventBouncesPerFrame), kMostBounces)) {
         m_later.AddData(m_queue.GetSize(), m_queue.GetData());

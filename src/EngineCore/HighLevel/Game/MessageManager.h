@@ -77,6 +77,8 @@ public:
     /// bounced once. Those that bounced more often than the game's option allows wait for the next flush.
     void FlushAIMessages();
     void SetFlushCallback(FlushCallback callback) { m_flushCallback = std::move(callback); }
+    /// Shows what waits for the next flush ahead of it. What is consumed is gone; the rest is delivered then.
+    void PassOn(const FlushCallback& callback);
     /// Reads an argument of a record. False for one that no player writes.
     bool ReadArgument(CommandBuffer& records, AIVariable& argument) const;
 

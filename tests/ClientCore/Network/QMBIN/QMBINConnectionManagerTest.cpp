@@ -256,7 +256,11 @@ TEST_F(QMBINConnectionManagerTest, HostsASession) {
     EXPECT_TRUE(HearsEvent("onUserLeaveSession"));
     EXPECT_FALSE(m_game->GetPlayer(7));
 
+    // The last words of a host that ends arrive.
+    messages.PushMessageArgument("onSay");
+    messages.SendAIMessage(m_game->GetPlayer(6), "Main", MessageManager::kUserEvent);
     Kernel::GetInstance()->NetworkCreateHost(0);
+    EXPECT_EQ(ExpectEvent(first, 6), 0);
     Expect(first, QMBINFrame::kDisconnect, 0);
     EXPECT_EQ(GetInfos().currentServer, 0u);
     EXPECT_FALSE(m_game->GetPlayer(6));
@@ -638,6 +642,13 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
     join.Write_uint32(77);
     join.Write_string("Day");
     EXPECT_EQ(Expect(server, QMBINFrame::kJoin, 20)->content, ToBytes(join));
+    // Whoever greets the others needn't wait for the answer.
+    const auto tellServer = [&] {
+        m_game->GetMessageManager()->PushMessageArgument("onHit");
+        m_game->GetMessageManager()->SendAIMessage(infos.currentServer, "Main");
+    };
+    tellServer();
+    EXPECT_EQ(ExpectEvent(server, 0), 20);
     server.Send(QMBINFrame::kSystem, 20, QMBINFrame::kJoin);
     server.Send(QMBINFrame::kSystem, 0, QMBINFrame::kScene, ToBytes(5u));
     server.Send(QMBINFrame::kSystem, 3, QMBINFrame::kScene, ToBytes(5u));
@@ -654,8 +665,7 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
             return line.second.find("No connection") != std::string::npos;
         });
     }));
-    m_game->GetMessageManager()->PushMessageArgument("onHit");
-    m_game->GetMessageManager()->SendAIMessage(infos.currentServer, "Main");
+    tellServer();
     Stranger again = accept();
     Expect(again, QMBINFrame::kConnect, 20);
     std::optional<Stranger::Frame> event;

@@ -213,6 +213,11 @@ TEST_F(MessageManagerTest, TheFlushCallbackMayConsumeMessages) {
     for (const std::string& record : records) run.AddData(uint32_t(record.size()), record.data());
     EXPECT_TRUE(m_bus.SendAIMessageBuffer(&run));
     EXPECT_EQ(Flush(), "a b");
+
+    // Some may leave before it is time.
+    EXPECT_TRUE(m_bus.SendAIMessageBuffer(&run));
+    m_bus.PassOn([](const uint8_t* record, uint32_t) { return record[19] == 'a'; });
+    EXPECT_EQ(Flush(), "b");
 }
 
 TEST_F(MessageManagerTest, SurvivesDamagedRecords) {
