@@ -205,12 +205,19 @@ void QMBINClient::UpdateLostLink() {
         m_lossTime = m_now;
         // Games learn it by the server's status, and may try for ever.
         Log::MessageF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
-        // One that never was doesn't come back.
-        if (!m_isAdmitted || ++m_lossCount == kMostRetries) m_isOver = true;
+        MissServer();
     } else if (m_now >= m_lossTime + kRetrySeconds) {
         m_isLost = false;
         Reconnect();
     }
+}
+
+void QMBINClient::MissServer() {
+    // One that never was doesn't come back.
+    if (!m_isAdmitted || ++m_lossCount >= kMostRetries)
+        m_isOver = true;
+    else
+        m_network.SetServerState(NetworkManager::kRequested);
 }
 
 void QMBINClient::Reconnect() {

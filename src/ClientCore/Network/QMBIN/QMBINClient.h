@@ -32,6 +32,8 @@ private:
               const EngineCore::CommandBuffer& payload) const override;
     void Update() override;
     void UpdateLostLink();
+    /// The server is out of reach for now, or for good.
+    void MissServer();
     void Reconnect();
 
     /// Asks for admission, and for the sessions.

@@ -665,6 +665,7 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
             return line.second.find("No connection") != std::string::npos;
         });
     }));
+    EXPECT_EQ(infos.currentServerStatus, 1u);
     tellServer();
     Stranger again = accept();
     Expect(again, QMBINFrame::kConnect, 20);
@@ -680,6 +681,7 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
     again.Send(QMBINFrame::kSystem, 20, QMBINFrame::kConnect, listSessions({{"Day", 2}}));
     EXPECT_TRUE(RunUntil([&] { return !m_game->GetPlayer(3); }));
     EXPECT_TRUE(m_game->GetPlayer(0));
+    EXPECT_EQ(infos.currentServerStatus, 2u);
     m_manager.SendVoice({});
     Expect(again, QMBINFrame::kVoiceTargets, 20);
     m_trace.clear();
