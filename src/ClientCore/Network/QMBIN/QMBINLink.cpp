@@ -58,6 +58,9 @@ void QMBINLink::TakeOver(QMBINLink& lost) {
 }
 
 void QMBINLink::PassOutputOn() {
+    const auto now = std::chrono::steady_clock::now();
+    // Of what comes now, nothing could be sent yet.
+    if (m_unsentSize <= kMostOutput) m_lastRoom = now;
     m_unsentSize += m_output.size();
     m_shared.unsentSize += m_output.size();
     // What waits there has woken the thread.
@@ -71,7 +74,8 @@ void QMBINLink::PassOutputOn() {
         m_toSend.back().insert(m_toSend.back().end(), m_output.begin(), m_output.end());
         m_output.clear();
     }
-    if (m_unsentSize <= (m_shared.unsentSize > kMostOutputOfAll ? kMostOutputOfMany : kMostOutput)) return;
+    const bool isTooMuch = m_shared.unsentSize > kMostOutputOfAll && m_unsentSize > kMostOutputOfMany;
+    if (!isTooMuch && now - m_lastRoom < kPatience) return;
     Log::Warning(Log::kNetwork, "A player takes no messages any more");
     m_isAbandoned = m_isClosing = true;
     // At once, as the next link asks for the sum.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <deque>
 #include <memory>
 
@@ -21,8 +22,9 @@ public:
         std::atomic<size_t> unsentSize = 0;
     };
 
-    /// Bytes for a peer that doesn't take them. With more, the link is closed.
+    /// Bytes for a peer that doesn't take them. With more for so long, the link is closed.
     static constexpr size_t kMostOutput = 4 << 20;
+    static constexpr std::chrono::seconds kPatience{20};
     /// The same when many take nothing, and all links together have that much to send.
     static constexpr size_t kMostOutputOfMany = 128 << 10, kMostOutputOfAll = 64 << 20;
     /// Bytes that the session hasn't read. With more, the peer has to wait.
@@ -94,6 +96,8 @@ private:
     /// Of what came since the last frame and was none.
     size_t m_foreignSize = 0;
     bool m_isReadToEnd = true;
+    /// When `kMostOutput` was last enough.
+    std::chrono::steady_clock::time_point m_lastRoom;
     /// By the session, which has no more to do with the peer.
     bool m_isAbandoned = false;
 

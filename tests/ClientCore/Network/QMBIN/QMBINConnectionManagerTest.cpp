@@ -447,15 +447,16 @@ TEST_F(QMBINConnectionManagerTest, TakesRequestsInAnyOrder) {
 
 TEST_F(QMBINConnectionManagerTest, DropsWhoTakesNothing) {
     const uint16_t port = CreateHost();
-    Stranger talker = Join(port, 6);
-    Stranger sleeper = Join(port, 7);
-    Bytes record = MakeEvent("onHit", 7);
-    record.resize(2 + 0xEA60);
-    record[0] = 0x60;
-    record[1] = 0xEA;
+    Stranger sleeper = Join(port, 6);
+    const std::string text(60'000, 'x');
+    MessageManager& messages = *m_game->GetMessageManager();
     Testing::LogCapture log;
     EXPECT_TRUE(RunUntil([&] {
-        talker.Send(QMBINFrame::kUserMessage, 6, 7, record);
+        for (int i = 0; i < 100; ++i) {
+            messages.PushMessageArgument("onHit");
+            messages.PushMessageArgument(text.c_str());
+            messages.SendAIMessage(m_game->GetPlayer(6), "Main", MessageManager::kUserEvent);
+        }
         const auto lines = log.Take();
         return std::ranges::any_of(lines, [](const Testing::LogCapture::Line& line) {
             return line.second == "A player takes no messages any more";
@@ -463,7 +464,7 @@ TEST_F(QMBINConnectionManagerTest, DropsWhoTakesNothing) {
     }));
     // Who wakes up sees that the link is gone, and may come back.
     EXPECT_TRUE(RunUntil([&] { return sleeper.IsClosed(); }));
-    Join(port, 7, 7);
+    Join(port, 6, 6);
 }
 
 TEST_F(QMBINConnectionManagerTest, LeavesRoomForOtherDevices) {
@@ -480,7 +481,7 @@ TEST_F(QMBINConnectionManagerTest, LeavesRoomForOtherDevices) {
 TEST(QMBINLinkTest, SharesTheMemory) {
     NetworkWorker worker;
     QMBINLink::Shared shared{worker};
-    const Bytes payload(1'000'000);
+    const Bytes payload(5'000'000);
     std::vector<std::unique_ptr<QMBINLink>> links;
     const auto add = [&](uint32_t size) {
         links.push_back(std::make_unique<QMBINLink>(shared, "nobody", 1));
@@ -495,6 +496,9 @@ TEST(QMBINLinkTest, SharesTheMemory) {
     EXPECT_EQ(count, int(QMBINLink::kMostOutputOfAll / 1'000'000));
     EXPECT_LE(shared.unsentSize, QMBINLink::kMostOutputOfAll);
     EXPECT_TRUE(add(100'000));
+    links.clear();
+    // However much a frame has to say, it takes a while to see that a peer doesn't want it.
+    EXPECT_TRUE(add(5'000'000));
     links.clear();
     EXPECT_EQ(shared.unsentSize, 0u);
 }
