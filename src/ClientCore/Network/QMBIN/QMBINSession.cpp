@@ -68,11 +68,14 @@ void QMBINSession::ReadFrames() {
 }
 
 void QMBINSession::PassRecordsOn() {
-    const Game* game = m_game.GetGame();
+    Game* game = m_game.GetGame();
     if (m_records.empty() || (game && (!game->IsRunning() || game->IsPaused()))) return;
     CommandBuffer records;
     records.AddData(uint32_t(m_records.size()), m_records.data());
-    if (game) m_game.GetGame()->GetMessageManager()->SendAIMessageBuffer(&records);
+    if (game) {
+        game->AnnounceNewUsers();
+        game->GetMessageManager()->SendAIMessageBuffer(&records);
+    }
     m_records.clear();
     m_hasMissedRecords = false;
 }

@@ -124,6 +124,8 @@ public:
     /// The user of that identifier, made when missing.
     GamePlayer* CreatePlayer(uint32_t id, bool local);
     void DestroyPlayer(uint32_t id);
+    /// Scripts hear of those who have entered the session before anything that these have sent.
+    void AnnounceNewUsers();
 
     // Scenes.
     /// By the CRC-32 of their names.

@@ -60,6 +60,10 @@ void Game::UpdateUsers() {
         m_sessionUsers.RemoveAt(i);
         SendEvent("onUserLeaveSession", id);
     }
+    AnnounceNewUsers();
+}
+
+void Game::AnnounceNewUsers() {
     for (uint32_t i = 0; i < m_players.GetCount(); ++i) {
         const uint32_t id = m_players.GetKeyAt(i);
         if (id == m_currentPlayerID || !m_sessionUsers.Add(id, id)) continue;

@@ -256,6 +256,12 @@ TEST_F(QMBINConnectionManagerTest, HostsASession) {
     EXPECT_TRUE(HearsEvent("onUserLeaveSession"));
     EXPECT_FALSE(m_game->GetPlayer(7));
 
+    // The game knows whom it hears.
+    Stranger eager(port);
+    eager.Send(QMBINFrame::kSystem, 0, QMBINFrame::kConnect, ToBytes(77u));
+    eager.Send(QMBINFrame::kUserMessage, 0, 0, MakeEvent("onHit", 0));
+    EXPECT_TRUE(HearsEvent("onUserEnterSession onHit"));
+
     // The last words of a host that ends arrive.
     messages.PushMessageArgument("onSay");
     messages.SendAIMessage(m_game->GetPlayer(6), "Main", MessageManager::kUserEvent);
