@@ -91,9 +91,14 @@ void NetworkManager::SetCurrentServer(uint32_t serverID, LinkState serverState, 
 }
 
 void NetworkManager::ForgetServers() {
-    m_peers->SetHost(String(), 0);
-    SetCurrentServer(0, kNone, 0, kNone);
-    m_infos.servers.RemoveAll(true);
+    // A script may have chosen to end it just before.
+    if (!m_peers->IsHost() || m_infos.currentServer != m_currentServer) {
+        m_peers->SetHost(String(), 0);
+        SetCurrentServer(0, kNone, 0, kNone);
+    }
+    for (uint32_t i = m_infos.servers.GetCount(); i-- > 0;) {
+        if (m_infos.servers.GetKeyAt(i) != m_currentServer) m_infos.servers.RemoveAt(i);
+    }
 }
 
 void NetworkManager::Authenticate(const String& url, const String& login, const String& password) {

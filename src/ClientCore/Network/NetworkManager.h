@@ -97,7 +97,7 @@ private:
     void Disconnect();
     void SearchLANServer(uint16_t port);
 
-    /// Leaves the current server, too.
+    /// Leaves the current server, too, unless it is this host: nobody ends a host by looking around.
     void ForgetServers();
     /// The network status is pending until the answer has come.
     void SendLogin(const std::shared_ptr<HTTPRequest>& request, const EngineCore::String& site = {});

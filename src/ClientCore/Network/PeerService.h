@@ -26,6 +26,8 @@ public:
     virtual void SearchLANServerOnPort(uint16_t port) = 0;
     /// A server has told who the local user is.
     virtual void SetLocalUserID(uint32_t id) = 0;
+    /// Whether others play here.
+    virtual bool IsHost() const { return false; }
 };
 
 }  // namespace Corvane::ClientCore

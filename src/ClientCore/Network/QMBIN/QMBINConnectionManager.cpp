@@ -1,5 +1,6 @@
 #include "ClientCore/Network/QMBIN/QMBINConnectionManager.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "ClientCore/Network/QMBIN/QMBINClient.h"
@@ -109,6 +110,10 @@ void QMBINConnectionManager::SetLocalUserID(uint32_t id) {
     m_session->RenameLocalUser();
 }
 
+bool QMBINConnectionManager::IsHost() const {
+    return dynamic_cast<const QMBINHost*>(m_session.get()) != nullptr;
+}
+
 bool QMBINConnectionManager::CreateHost(uint16_t port) {
     EndSession();
     m_network.SetCurrentServer(0, NetworkManager::kNone, 0, NetworkManager::kNone);
@@ -150,9 +155,16 @@ void QMBINConnectionManager::UpdateSearch() {
         NetworkInfos::ServerInfos server;
         server.name = server.host = NetworkManager::WriteAddress(address);
         server.port = m_searchPort;
+        if (IsOwnHost(address)) continue;
         m_network.GetInfos().servers.Add(Crc32::Compute(server.name.GetText()), server);
     }
     if (isFinished) EndSearch();
+}
+
+bool QMBINConnectionManager::IsOwnHost(uint32_t address) const {
+    const NetworkInfos::ServerInfos* own = IsHost() ? m_network.GetInfos().servers.Get(m_serverID) : nullptr;
+    return own && own->port == m_searchPort &&
+           std::ranges::count(NetworkManager::GetPrivateAddresses(), address) > 0;
 }
 
 void QMBINConnectionManager::EndSearch() {

@@ -23,11 +23,14 @@ public:
     /// The port 0 ends the search.
     void SearchLANServerOnPort(uint16_t port) override;
     void SetLocalUserID(uint32_t id) override;
+    bool IsHost() const override;
 
 private:
     static constexpr uint16_t kNoPort = 0xFFFF;
 
     void UpdateSearch();
+    /// A host isn't one of the others that it looks for.
+    bool IsOwnHost(uint32_t address) const;
     void EndSearch();
     void EndSession();
     /// What the game has sent before it leaves. Its bus would come too late.

@@ -262,7 +262,11 @@ TEST_F(QMBINConnectionManagerTest, HostsASession) {
     eager.Send(QMBINFrame::kUserMessage, 0, 0, MakeEvent("onHit", 0));
     EXPECT_TRUE(HearsEvent("onUserEnterSession onHit"));
 
-    // The last words of a host that ends arrive.
+    // Whoever looks for other hosts remains one, and the last words of one that ends arrive.
+    Kernel::GetInstance()->NetworkSearchLANServer(0);
+    RunFrame();
+    EXPECT_EQ(GetInfos().currentServerStatus, 2u);
+    EXPECT_TRUE(GetInfos().GetCurrentServer());
     messages.PushMessageArgument("onSay");
     messages.SendAIMessage(m_game->GetPlayer(6), "Main", MessageManager::kUserEvent);
     Kernel::GetInstance()->NetworkCreateHost(0);
