@@ -103,6 +103,8 @@ void QMBINClient::SendVoice(const Voice& voice) {
 
 bool QMBINClient::Process(Peer&, QMBINFrame& frame) {
     m_lossCount = 0;
+    // A lost link may still have something to tell.
+    if (m_isAdmitted && !m_isLost) m_network.SetServerState(NetworkManager::kConnected);
     if (frame.kind == QMBINFrame::kSystem)
         ProcessSystem(frame);
     else if (frame.kind == QMBINFrame::kVoice)
@@ -195,6 +197,8 @@ void QMBINClient::Update() {
     }
     if (!m_isAdmitted || m_now < m_nextPing) return;
     m_nextPing = m_now + kIdleSeconds;
+    // A host that has stopped keeps its connections.
+    if (std::exchange(m_peer.isPinged, true)) MissServer();
     m_pingTimer.Reset();
     Send(m_peer, QMBINFrame::kPing, m_userID);
 }
@@ -224,6 +228,7 @@ void QMBINClient::Reconnect() {
     const QMBINSockets::LinkPointer lost = std::exchange(m_peer.link, m_sockets.Connect(m_host, m_port));
     SendConnect();
     m_peer.link->TakeOver(*lost);
+    m_peer.isPinged = false;
     if (!m_isInSession) return;
     // Some may leave before the host can tell it again.
     m_isJoined = m_areVoiceTargetsKnown = false;
