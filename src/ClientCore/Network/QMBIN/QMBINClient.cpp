@@ -141,6 +141,9 @@ void QMBINClient::ProcessSystem(const QMBINFrame& frame) {
         case QMBINFrame::kDisconnect:
             m_isOver = true;
             return;
+        case QMBINFrame::kKey:
+            m_peer.key = frame.GetKey();
+            return;
     }
 }
 
@@ -226,6 +229,7 @@ void QMBINClient::MissServer() {
 
 void QMBINClient::Reconnect() {
     const QMBINSockets::LinkPointer lost = std::exchange(m_peer.link, m_sockets.Connect(m_host, m_port));
+    if (m_peer.key) SendKey(m_peer, m_userID);
     SendConnect();
     m_peer.link->TakeOver(*lost);
     m_peer.isPinged = false;

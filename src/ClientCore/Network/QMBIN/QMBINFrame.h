@@ -32,6 +32,8 @@ struct QMBINFrame {
         kPing = 256,         ///< nothing
         kPong = 512,         ///< nothing
         kDisconnect = 1024,  ///< nothing; from a host that has no place for the client any more
+        /// u64 secret that a host gives a user. Ahead of `kConnect`, it tells who comes from a new address.
+        kKey = 2048,
     };
     enum Result { kComplete, kIncomplete, kForeign, kBroken };
 
@@ -60,6 +62,7 @@ struct QMBINFrame {
 
     /// A u32 of the payload; 0 where it has none.
     uint32_t GetNumber(size_t offset) const;
+    uint64_t GetKey() const { return GetNumber(0) | uint64_t(GetNumber(sizeof(uint32_t))) << 32; }
     bool IsMessage() const {
         return kind == kUserMessage || kind == kSceneMessage || kind == kSessionMessage;
     }

@@ -1,6 +1,7 @@
 #include "ClientCore/Network/QMBIN/QMBINHost.h"
 
 #include <algorithm>
+#include <random>
 #include <utility>
 
 #include "EngineCore/LowLevel/Core/Log.h"
@@ -128,10 +129,13 @@ bool QMBINHost::ProcessStranger(Peer& peer, QMBINFrame& frame) {
     }
     if (frame.kind == QMBINFrame::kSystem && frame.target == QMBINFrame::kPing) {
         Send(peer, QMBINFrame::kPong, frame.sender);
+    } else if (frame.kind == QMBINFrame::kSystem && frame.target == QMBINFrame::kKey) {
+        peer.key = frame.GetKey();
     } else if (frame.kind == QMBINFrame::kSystem && frame.target == QMBINFrame::kConnect &&
                IsSameGame(frame)) {
         if (!Admit(peer, frame.sender)) return false;
         SendSessions(peer);
+        SendKey(peer, peer.userID);
     }
     return true;
 }
@@ -167,7 +171,8 @@ bool QMBINHost::IsSameGame(const QMBINFrame& frame) const {
 
 bool QMBINHost::Admit(Peer& peer, uint32_t userID) {
     Peer* former = GetPeer(userID);
-    if (former && former->link->GetAddress() == peer.link->GetAddress()) {
+    const bool hasKey = former && former->key == peer.key;
+    if (hasKey || (former && former->link->GetAddress() == peer.link->GetAddress())) {
         const bool isSilent = former->lastHeard <= peer.lastHeard;
         const bool isGone = former->link->GetState() == QMBINLink::kClosed ||
                             (isSilent && m_now - peer.lastHeard >= kRetrySeconds * kMostRetries);
@@ -188,6 +193,10 @@ bool QMBINHost::Admit(Peer& peer, uint32_t userID) {
         do userID = ++m_lastUserID;
         while (userID == 0 || userID == m_userID || GetPeer(userID));
         m_game.AddNewGameUser(userID, 0);
+    }
+    if (isNew || !hasKey) {
+        std::random_device random;
+        peer.key = uint64_t(random()) << 32 | random();
     }
     peer.userID = userID;
     peer.isAdmitted = true;

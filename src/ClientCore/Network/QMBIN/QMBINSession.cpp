@@ -110,6 +110,12 @@ void QMBINSession::Send(const Peer& peer, QMBINFrame::Command command, uint32_t 
     peer.link->Send({QMBINFrame::kSystem, userID, command, {payload.GetData(), payload.GetSize()}});
 }
 
+void QMBINSession::SendKey(const Peer& peer, uint32_t userID) {
+    CommandBuffer payload;
+    payload.AddData(sizeof(peer.key), &peer.key);
+    Send(peer, QMBINFrame::kKey, userID, payload);
+}
+
 void QMBINSession::TellScene(uint32_t userID, const Peer* listener) const {
     CommandBuffer payload;
     const uint32_t sceneID = GetSceneID(userID);

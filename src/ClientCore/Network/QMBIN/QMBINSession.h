@@ -55,6 +55,8 @@ protected:
         /// Known only of those that the host has admitted; 0 may be a user, too.
         uint32_t userID = 0;
         uint32_t sceneID = 0;
+        /// By which the host knows the user again.
+        uint64_t key = 0;
         bool isAdmitted = false;
         /// A second link, so that events needn't wait behind voices.
         bool isForVoice = false;
@@ -88,6 +90,7 @@ protected:
     static EngineCore::CommandBuffer WriteVoice(const Voice& voice);
     static void Send(const Peer& peer, QMBINFrame::Command command, uint32_t userID,
                      const EngineCore::CommandBuffer& payload = {});
+    static void SendKey(const Peer& peer, uint32_t userID);
     /// Where a user is, by `kScene` or `kNoScene`; to all others, or to one.
     void TellScene(uint32_t userID, const Peer* listener = nullptr) const;
     uint32_t GetSceneID(uint32_t userID) const;

@@ -366,6 +366,16 @@ TEST_F(QMBINConnectionManagerTest, KnowsWhoComesBack) {
     Expect(again, QMBINFrame::kConnect, 6);
     again.Send(QMBINFrame::kUserMessage, 6, 100, MakeEvent("onHit", 100));
     EXPECT_EQ(ExpectEvent(known, 100), 6);
+
+    // From another address, only the user has the key.
+    const Bytes key = Expect(again, QMBINFrame::kKey, 6)->content;
+    { const Stranger lost = std::move(again); }
+    for (const bool isUser : {false, true}) {
+        Stranger mover(port, 3);
+        mover.Send(QMBINFrame::kSystem, 6, QMBINFrame::kKey, isUser ? key : Bytes(key.size()));
+        mover.Send(QMBINFrame::kSystem, 6, QMBINFrame::kConnect, ToBytes(77u));
+        Expect(mover, QMBINFrame::kConnect, isUser ? 6 : 10);
+    }
 }
 
 TEST_F(QMBINConnectionManagerTest, SurvivesLiars) {
