@@ -211,7 +211,11 @@ void QMBINClient::UpdateLostLink() {
         m_isLost = true;
         m_lossTime = m_now;
         // Games learn it by the server's status, and may try for ever.
-        Log::MessageF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
+        if (m_isAdmitted)
+            Log::MessageF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
+        else
+            Log::WarningF(Log::kNetwork, "%s:%d lets nobody in: there is no host, or one of another game",
+                          m_host.GetText(), m_port);
         MissServer();
     } else if (m_now >= m_lossTime + kRetrySeconds) {
         m_isLost = false;
