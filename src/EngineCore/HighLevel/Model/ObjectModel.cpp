@@ -161,9 +161,9 @@ bool ObjectModel::Load(File& file, uint8_t version) {
     }
     file.EndReadSection();
     CheckIntegrity(true);
-    // The editor brings old models up to date at once.
-    if (isLoaded && version <= 2 && EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor)
-        SaveToDisk();
+    // The editor brings old models up to date at once, but puts no half a model in place of a damaged one.
+    const bool isEdited = EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor;
+    if (isLoaded && version <= 2 && isEdited && !file.HasOverrun()) SaveToDisk();
     return isLoaded;
 }
 

@@ -224,10 +224,12 @@ bool Scene::LoadPart(File& file, uint8_t version, ScenePart::Kind kind) {
     const bool isSkipped =
         isEdition && size > 0 && EngineServices::GetInstance()->GetMode() == EngineServices::Mode::kRuntime;
     ScenePart* part = GetPart(kind);
+    const bool wasWhole = !file.HasOverrun();
     if (part && size > 0 && !part->Load(file, version) && kind == ScenePart::kTerrain) {
         // Saving must not lose what can still be repaired.
         DestroyTerrain();
         file.SetPosition(start);
+        if (wasWhole) file.ForgetOverrun();
         part = nullptr;
     }
     if (!part && !isSkipped) {

@@ -8,6 +8,7 @@
 #include "EngineCore/LowLevel/Core/FileManager.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
 #include "EngineCore/LowLevel/Core/GFXColor.h"
+#include "EngineCore/LowLevel/Core/HashTable.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Quaternion.h"
 #include "EngineCore/LowLevel/Core/SharedCallback.h"
@@ -36,6 +37,32 @@ CacheHooks& GetHooks() {
     // Never destroyed: other objects may still close files while the program ends.
     static CacheHooks& hooks = *new CacheHooks;
     return hooks;
+}
+
+/// The files that the editor couldn't read whole. What is left of them may be all there is: it writes over
+/// none of them until one is read to its end, or gone.
+class DamagedFiles {
+public:
+    void Set(const String& path, bool isDamaged) {
+        const std::lock_guard lock(m_mutex);
+        if (isDamaged)
+            m_paths.AddEmpty(path);
+        else
+            m_paths.Remove(path);
+    }
+    bool Contains(const String& path) {
+        const std::lock_guard lock(m_mutex);
+        return m_paths.Contains(path) && FileUtils::FileExists(path);
+    }
+
+private:
+    Thread::Mutex m_mutex;
+    StringHashTable<bool> m_paths;
+};
+
+DamagedFiles& GetDamagedFiles() {
+    static DamagedFiles& files = *new DamagedFiles;
+    return files;
 }
 
 /// Where a path lies on disk: as it stands, or below the work path.
@@ -164,9 +191,14 @@ bool File::Close() {
     if (m_mode == Mode::kSave) {
         String path = m_path;
         FileUtils::ConvertToValidFileName(path);
+        const bool isDamaged = GetDamagedFiles().Contains(path);
         // Content that lacks a part must not take the place of a whole one.
-        if (m_overrun) Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
-        closed = !m_overrun && FileUtils::SaveFileBuffer(path, m_data);
+        if (m_overrun)
+            Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
+        else if (isDamaged)
+            Log::WarningF(Log::kLoadSave, "Not writing over file '%s', which could not be read whole",
+                          path.GetText());
+        closed = !m_overrun && !isDamaged && FileUtils::SaveFileBuffer(path, m_data);
     }
     Reset();
     return closed;
@@ -176,6 +208,13 @@ void File::Reset() {
     if (m_mode == Mode::kLoad) {
         if (FileManager* manager = FileManager::GetInstance()) manager->RemoveStream(this);
         if (m_fromCacheHook) GetHooks().close(m_path);
+        // A text always ends with an overrun, and a look at the beginning tells nothing.
+        const bool isTold = m_binary && (m_overrun || m_position == m_data.GetSize());
+        if (isTold && EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor) {
+            String path = m_path;
+            FileUtils::ConvertToValidFileName(path);
+            GetDamagedFiles().Set(path, m_overrun);
+        }
     }
 
     m_mode = Mode::kClosed;

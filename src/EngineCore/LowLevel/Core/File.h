@@ -56,7 +56,8 @@ public:
                      bool streamed = false);
     /// Nothing touches the disk before `Close`.
     bool OpenForSave(const String& path, bool binary = true, uint32_t reserve = 0);
-    /// False when a file opened for saving could not be written; the old file then stands as it was.
+    /// False when a file opened for saving could not be written; the old file then stands as it was. So does
+    /// one that the editor couldn't read whole.
     bool Close();
     bool IsOpen() const { return m_mode != Mode::kClosed; }
 
@@ -72,6 +73,8 @@ public:
     /// Whether `count` elements of at least `elementSize` bytes can still follow.
     bool CanHold(uint32_t count, uint32_t elementSize) const;
     bool HasOverrun() const { return m_overrun; }
+    /// For a reader that keeps what it couldn't read: nothing is lost when the file is written again.
+    void ForgetOverrun() { m_overrun = false; }
 
     /// The content. While the file is streamed, the stream is locked for every look at it.
     Buffer& GetStream() { return m_data; }

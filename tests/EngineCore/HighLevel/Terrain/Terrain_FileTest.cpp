@@ -26,6 +26,8 @@ protected:
 
     template <typename Write>
     std::string WriteFile(Write write) const {
+        // The editor doesn't write over a damaged one.
+        std::filesystem::remove(m_folder / "terrain");
         File file;
         EXPECT_TRUE(file.OpenForSave(m_path));
         write(file);
@@ -255,23 +257,25 @@ TEST_F(Terrain_FileTest, ScenesKeepWhatIsDamaged) {
     m_scene->SetPersistant("Level");
     ASSERT_TRUE(m_scene->Save());
     const auto readScene = [&] { return m_folder.Read("Scenes/Level.scn"); };
-    std::string record = Save(), scene = readScene();
-    const size_t place = scene.find(record);
-    ASSERT_NE(place, scene.npos);
-    // The number of chunks, behind the version, the section's size and the box.
-    constexpr size_t kCountPlace = 1 + 4 + 24;
-    record[kCountPlace] = scene[place + kCountPlace] = 3;
-    m_folder.Write("Scenes/Level.scn", scene);
-    ASSERT_TRUE(m_scene->Reload());
-    EXPECT_EQ(m_scene->GetTerrain(), nullptr);
-    ASSERT_TRUE(m_scene->Save());
-    EXPECT_NE(readScene().find(record), scene.npos);
+    std::string record = Save();
+    // The number of chunks, behind the version, the section's size and the box. Then that size.
+    for (const size_t damage : {1 + 4 + 24, 4}) {
+        std::string scene = readScene();
+        const size_t place = scene.find(record);
+        ASSERT_NE(place, scene.npos);
+        record[damage] = scene[place + damage] = 3;
+        m_folder.Write("Scenes/Level.scn", scene);
+        ASSERT_TRUE(m_scene->Reload());
+        EXPECT_EQ(m_scene->GetTerrain(), nullptr);
+        ASSERT_TRUE(m_scene->Save());
+        EXPECT_NE(readScene().find(record), scene.npos);
+    }
 
     // A new terrain takes its place for good.
     ASSERT_TRUE(m_scene->CreateTerrain());
     m_scene->DestroyTerrain();
     ASSERT_TRUE(m_scene->Save());
-    EXPECT_EQ(readScene().find(record), scene.npos);
+    EXPECT_EQ(readScene().find(record), record.npos);
 }
 
 TEST_F(Terrain_FileTest, LoadsAllVersions) {

@@ -24,7 +24,7 @@ using ::testing::Pair;
 class FileTest : public ::testing::Test {
 protected:
     ~FileTest() override {
-        EngineEnvironment::Edit().workPath.Empty();
+        EngineEnvironment::Edit() = {};
         File::SetOpenCacheFileCallback(nullptr, nullptr);
         File::SetCloseCacheFileCallback(nullptr, nullptr);
     }
@@ -227,6 +227,35 @@ TEST_F(FileTest, AFailedSaveIsTold) {
         unfinished << 1u;
     }
     EXPECT_EQ(m_folder.Read("file"), "old");
+}
+
+TEST_F(FileTest, TheEditorKeepsWhatItCouldNotRead) {
+    EngineEnvironment::Edit().mode = EngineEnvironment::Mode::kEditor;
+    const auto read = [this](const char* content) {
+        m_folder.Write("file", content);
+        File file;
+        uint32_t value;
+        EXPECT_TRUE(file.OpenForLoad(At("file")));
+        file >> value;
+    };
+    const auto save = [this] {
+        File file;
+        file.OpenForSave(At("file"));
+        file << 1u;
+        return file.Close();
+    };
+    read("cut");
+    EXPECT_FALSE(save());
+    EXPECT_EQ(m_folder.Read("file"), "cut");
+    EXPECT_EQ(m_log.Take().size(), 2u);
+    // A look at the beginning tells nothing of the rest.
+    read("begin");
+    EXPECT_FALSE(save());
+    read("full");
+    EXPECT_TRUE(save());
+    read("cut");
+    std::filesystem::remove(m_folder / "file");
+    EXPECT_TRUE(save());
 }
 
 TEST_F(FileTest, LooksInOnePlaceAfterTheOther) {
