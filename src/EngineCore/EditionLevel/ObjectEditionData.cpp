@@ -11,7 +11,9 @@ void ObjectEditionData::Copy(const ObjectEditionData& other) {
     constexpr uint32_t kOwnFlags = kSelected | kSelectedInGroup;
     const uint32_t ownFlags = flags & kOwnFlags;
     const uint16_t ownLayer = layer;
+    const String ownModel = missingModel;
     *this = other;
+    missingModel = ownModel;
     flags = ownFlags | (flags & ~(kOwnFlags | kImported));
     layer = ownLayer;
 }

@@ -46,12 +46,15 @@ struct ObjectEditionData : Allocated<Memory::kGeneral> {
     uint16_t layer = kNoLayer;
     uint32_t flags = 0;
     Shape shape;
+    /// The name of the object's model while that can't be loaded; stored in its place.
+    String missingModel;
 
     /// `Object::SetName` changes it.
     const String& GetName() const { return m_name; }
-    /// A copy is not imported. Whether it is selected, and its layer, are matters of its own scene.
+    /// A copy is not imported. Whether it is selected, and its layer, are matters of its own scene. Models
+    /// are the object's concern.
     void Copy(const ObjectEditionData& other);
-    /// The tool constraints and the layer are not stored.
+    /// Tool constraints, layer and missing model are not stored.
     void Save(File& file) const;
     void Load(File& file);
 

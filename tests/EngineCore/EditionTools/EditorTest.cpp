@@ -355,5 +355,24 @@ TEST_F(EditorTest, KeepsWhatWasSaved) {
     Draw("2-player");
 }
 
+TEST_F(EditorTest, KeepsTheLinksToWhatIsMissing) {
+    ASSERT_TRUE(m_scene->Save());
+    const std::string saved = m_folder.Read("Scenes/Harbour.scn");
+    Close();
+    const auto rename = [this](const std::string& from, const std::string& to) {
+        for (const char* folder : {"Models", "Resources"})
+            std::filesystem::rename(m_folder / folder + from, m_folder / folder + to);
+    };
+    rename("", "Away");
+    Open(Kernel::Mode::kEditor);
+    Draw();
+    ASSERT_TRUE(m_scene->Save());
+    Close();
+    rename("Away", "");
+    Open(Kernel::Mode::kEditor);
+    ASSERT_TRUE(m_scene->Save());
+    EXPECT_TRUE(m_folder.Read("Scenes/Harbour.scn") == saved);
+}
+
 }  // namespace
 }  // namespace Corvane

@@ -176,7 +176,8 @@ bool AIInstance::Load(File& file, uint8_t controllerVersion) {
             AIVariable value;
             file >> name;
             value.Load(file);
-            if (m_model->GetVariables().Contains(name)) m_overrides.Add(name, value);
+            if (m_model->HasFlag(Resource::kMissing) || m_model->GetVariables().Contains(name))
+                m_overrides.Add(name, value);
         }
     }
     return true;

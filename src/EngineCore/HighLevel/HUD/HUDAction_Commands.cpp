@@ -61,7 +61,7 @@ constexpr auto SetText = [](HUDElement& element, const String& text) {
 constexpr auto SetBackgroundImage = [](HUDElement& element, const String& name) {
     Ref<GFXTexture> image;
     if (!name.IsEmpty()) {
-        image = Resource::GetFactory()->GetReferenced<GFXTexture>(Resource::kTexture, name);
+        image = Resource::GetFactory()->GetNamed<GFXTexture>(Resource::kTexture, name);
         if (!image) return;
     }
     element.backgroundImage = image;

@@ -146,6 +146,7 @@ void Object::OnControllerChanged(Status kind) {
 }
 
 void Object::SetModel(ObjectModel* model) {
+    if (m_editionData) m_editionData->missingModel.Empty();
     if (model == m_model) return;
     ObjectModel* oldModel = m_model;
     m_model = model;
@@ -218,6 +219,8 @@ void Object::SetScene(Scene* scene) {
 
 bool Object::Copy(const Object& other, bool withModel) {
     if (withModel) SetModel(other.m_model);
+    if (withModel && m_editionData && other.m_editionData)
+        m_editionData->missingModel = other.m_editionData->missingModel;
     SetRuntime(kRuntimeActive, other.HasRuntime(kRuntimeActive));
     m_fadeTimer = other.m_fadeTimer;
     m_clippingFactor = other.m_clippingFactor;

@@ -44,7 +44,10 @@ bool Object::Save(File& file) const {
          << m_distances.fadeTime;
     file << m_transform.GetFlags() << m_transform.GetTranslation(Space::kParent)
          << m_transform.GetRotation(Space::kParent) << m_transform.GetScale() << m_transform.GetShear();
-    file << (m_model && !IsTemplate() ? m_model->GetName() : String());
+    if (m_model && !IsTemplate())
+        file << m_model->GetName();
+    else
+        file << (m_editionData ? m_editionData->missingModel : String());
 
     if (!file.BeginWriteSection()) return false;
     if (m_editionData) m_editionData->Save(file);
@@ -139,17 +142,19 @@ void Object::LoadPlacement(File& file, uint8_t version) {
 }
 
 void Object::LoadModel(File& file) {
-    String name;
-    file >> name;
-    if (name.IsEmpty()) return;
+    String storedName;
+    file >> storedName;
+    if (m_editionData) m_editionData->missingModel.Empty();
+    if (storedName.IsEmpty()) return;
     ObjectModelFactory* factory = ObjectModel::GetFactory();
-    name = factory->GetReferencedName(name);
+    const String name = factory->GetReferencedName(storedName);
     auto model = Ref<ObjectModel>::Adopt(factory->GetObjectModel(name));
     // In the player an object keeps its link even when the model is missing.
     if (!model && EngineEnvironment::Get().mode == EngineEnvironment::Mode::kRuntime) {
         model = Ref<ObjectModel>::Adopt(factory->CreateObjectModel(kTypeDummy));
         if (model) model->SetName(name);
     }
+    if (!model && m_editionData) m_editionData->missingModel = storedName;
     if (!model) return;
     // The object belongs to the model's own template, or to that of a model used there.
     if (model->IsLoading()) return model->LogLoopFixed();

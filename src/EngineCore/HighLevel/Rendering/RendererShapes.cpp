@@ -160,7 +160,8 @@ void RendererShapes::AddMesh(const RendererView& view, Shape shape) {
     for (shape.index = 0; shape.index < instance.GetMesh()->GetSubsetCount(); ++shape.index) {
         shape.subset = instance.GetMesh()->GetSubset(shape.index);
         const GFXMaterial* material = instance.GetMaterial(shape.index);
-        shape.material = material ? material : m_missingMaterial;
+        const bool isThere = material && !material->HasFlag(Resource::kMissing);
+        shape.material = isThere ? material : m_missingMaterial;
         if (!shape.material || !IsSubsetInView(view, shape)) continue;
 
         if (shape.material->HasOption(GFXMaterial::kDynLightingShadowReceiver))

@@ -89,6 +89,7 @@ bool SceneLightmapManager::AddLightmap(uint32_t objectID, Lightmap lightmap, con
 
 bool SceneLightmapManager::IsUsed(uint32_t objectID) const {
     const GFXMeshInstance* instance = GetMeshInstance(objectID);
+    if (instance && instance->GetMesh()->HasFlag(Resource::kMissing)) return true;
     for (uint32_t i = 0; instance && i < instance->GetMesh()->GetSubsetCount(); ++i) {
         if (instance->GetLightMapVB(i)) return true;
     }

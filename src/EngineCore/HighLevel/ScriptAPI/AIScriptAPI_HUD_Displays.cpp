@@ -71,9 +71,8 @@ Ref<GFXMovie> OpenMovieFile(const String& path) {
 constinit const ScriptFunction kHUDDisplayFunctions[] = {
     {"setMovieClip", "bOK", "hComponent, sMovieName",
      [](HUDElement& component, const String& name) {
-         return SetMovie(component, [&] {
-             return Resource::GetFactory()->GetReferenced<GFXMovie>(Resource::kMovie, name);
-         });
+         return SetMovie(component,
+                         [&] { return Resource::GetFactory()->GetNamed<GFXMovie>(Resource::kMovie, name); });
      }},
     {"setMovieExternalClip", "bOK", "hComponent, sMoviePath",
      [](HUDElement& component, const String& path) {

@@ -24,12 +24,12 @@ bool TerrainVegetationLayer::Load(File& file, uint8_t version) {
     if (version > 32) file >> scaleRandomFactor;
     if (type == kGrass) file >> StoredTexture{grassTexture, "Could not load terrain grass texture"};
     if (type == kMesh) {
-        String modelName;
-        file >> modelName;
+        file >> missingModel;
         ObjectModelFactory* factory = ObjectModel::GetFactory();
-        if (!modelName.IsEmpty())
+        if (!missingModel.IsEmpty())
             meshModel =
-                Ref<ObjectModel>::Adopt(factory->GetObjectModel(factory->GetReferencedName(modelName)));
+                Ref<ObjectModel>::Adopt(factory->GetObjectModel(factory->GetReferencedName(missingModel)));
+        if (meshModel) missingModel.Empty();
     }
     if (!masks.Load(file, version > 26)) return false;
     if (version > 35) file >> name;
@@ -41,7 +41,7 @@ void TerrainVegetationLayer::Save(File& file) {
          << slopeInfluence << heightRange << windAmplitude << windSpeed << albedoMapMix << lightMapMix
          << scaleRandomFactor;
     if (type == kGrass) file << StoredTexture{grassTexture, ""};
-    if (type == kMesh) file << (meshModel ? meshModel->GetName() : String());
+    if (type == kMesh) file << (meshModel ? meshModel->GetName() : missingModel);
     masks.Save(file);
     file << name;
 }

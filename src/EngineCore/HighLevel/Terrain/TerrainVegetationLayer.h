@@ -22,6 +22,7 @@ struct TerrainVegetationLayer {
     uint8_t textureFilteringMode = 1;  ///< of grass; not stored
     Ref<GFXTexture> grassTexture;      ///< of grass
     Ref<ObjectModel> meshModel;        ///< of meshes
+    String missingModel;               ///< its name while it can't be loaded
     float viewDistance = 0;
     Vector2 size = {1, 1};  ///< width and height, of meshes, too
     float alphaReference = 0;

@@ -63,7 +63,8 @@ bool Terrain::GeometryModifier::Load(File& file, uint8_t version) {
             file >> name;
             if (kind >= Resource::kTypeCount) return false;
             // These names are complete, unlike others.
-            resource = Resource::GetFactory()->Get<Resource>(Resource::Type(kind), name);
+            const OwnFolder none{String()};
+            resource = Resource::GetFactory()->GetReferenced<Resource>(Resource::Type(kind), name);
         }
     }
     return masks.Load(file, version > 12);

@@ -27,6 +27,8 @@ bool GFXEffect::Load(File& file) {
     file.EndReadSection();
     if (name.IsEmpty()) return false;
     SetResource(Resource::GetFactory()->GetReferenced<Resource>(m_type, name));
+    // An empty particle system has particles all the same.
+    if (m_resource && m_resource->HasFlag(Resource::kMissing)) Stop();
     return m_resource;
 }
 

@@ -30,9 +30,14 @@ void SetChannels(VB& colors, uint32_t first, uint32_t count, uint8_t value) {
     colors.Unlock();
 }
 
+bool IsMissing(const Resource* resource) {
+    return resource && resource->HasFlag(Resource::kMissing);
+}
+
 /// Empty for a resource that no file can name.
 String GetStoredName(const Resource* resource) {
-    return resource && resource->HasFlag(Resource::kPersistent) ? resource->GetNameForSave() : String();
+    const bool hasFile = resource && (resource->HasFlag(Resource::kPersistent) || IsMissing(resource));
+    return hasFile ? resource->GetNameForSave() : String();
 }
 
 template <typename Function>
@@ -62,7 +67,7 @@ void GFXMeshInstance::SetMesh(GFXMesh* mesh) {
     m_skins.RemoveAll(true);
     m_skinBoundsRevision = 0;
     GFXSkeleton* const skeleton = mesh ? mesh->GetSkeleton() : nullptr;
-    if (!skeleton)
+    if (!skeleton || IsMissing(skeleton))
         m_skinningData.reset();
     else if (!m_skinningData)
         m_skinningData.reset(new GFXSkinningData);
@@ -233,6 +238,7 @@ void GFXMeshInstance::Optimize() {
     const uint32_t subsetCount = m_mesh ? m_mesh->GetSubsetCount() : 0;
     for (uint32_t i = 0; i < subsetCount; ++i) {
         const GFXMaterial* const material = GetMaterial(i);
+        if (IsMissing(material)) continue;
         if (VB* colors = GetColorVB(i)) {
             const bool needsColors = material && IsLitByVertexColors(*material);
             const bool needsAlpha = material && material->textureEffectType == FPUConfig::kMixByVertexAlpha;
@@ -346,7 +352,7 @@ void GFXMeshInstance::LoadVBs(File& file, VB::VertexFormat format, VBs& list) {
                 Log::Warning(Log::kLoadSave, "Could not load mesh instance lightmap UVs.");
             return;
         }
-        const uint32_t vertexCount = GetVertexCount(i);
+        const uint32_t vertexCount = vb && IsMissing(m_mesh) ? vb->GetCount() : GetVertexCount(i);
         if (vb && (vertexCount == 0 || vb->GetFormat() != format || !vb->Has(component))) {
             Log::WarningF(Log::kLoadSave, "Invalid mesh instance %s : discarded (%s.msh)", content,
                           meshName.GetText());

@@ -158,7 +158,8 @@ private:
     /// What lies beyond the mesh's subsets is not saved.
     template <typename T>
     uint32_t GetStoredCount(const Array<T>& list) const {
-        return m_mesh ? std::min(list.GetCount(), m_mesh->GetSubsetCount()) : list.GetCount();
+        const bool isMeshKnown = m_mesh && !m_mesh->HasFlag(Resource::kMissing);
+        return isMeshKnown ? std::min(list.GetCount(), m_mesh->GetSubsetCount()) : list.GetCount();
     }
     void SaveMaterials(File& file) const;
     void SaveVBs(File& file, const VBs& list) const;

@@ -64,7 +64,7 @@ void GFXTextureMap::Load(File& file, Type type, bool isNeeded) {
     file >> m_name;
     if (type < kTypeCount) m_type = type;
     if (m_type == kNone || m_name.IsEmpty() || !isNeeded) return;
-    m_resource = Resource::GetFactory()->GetReferenced<Resource>(kTypes[type].resourceType, m_name);
+    m_resource = Resource::GetFactory()->GetNamed<Resource>(kTypes[type].resourceType, m_name);
     if (!m_resource)
         Log::WarningF(Log::kLoadSave, "Could not load %s : '%s'", kTypes[type].name, m_name.GetText());
 }

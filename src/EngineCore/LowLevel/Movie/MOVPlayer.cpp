@@ -74,9 +74,8 @@ Ref<GFXMovie> MOVPlayer::OpenMovieFile(const String& path) {
 }
 
 Ref<Resource> MOVPlayer::PlayOverlayMovie(const String& name, bool isFile) {
-    const Ref<GFXMovie> movie = isFile
-                                    ? OpenMovieFile(name)
-                                    : Resource::GetFactory()->GetReferenced<GFXMovie>(Resource::kMovie, name);
+    const Ref<GFXMovie> movie =
+        isFile ? OpenMovieFile(name) : Resource::GetFactory()->GetNamed<GFXMovie>(Resource::kMovie, name);
     if (!movie) return nullptr;
     // It may be playing already, somewhere in the game.
     if (movie->GetPlaybackCursor() > 0) movie->Stop();

@@ -46,6 +46,7 @@ public:
         kCanBeSaved = 0x02,
         kModified = 0x04,
         kPersistent = 0x08,
+        kMissing = 0x10,  ///< only bears the name of what a file refers to; see `ResourceFactory`
     };
     /// Begins the name of a resource that the authoring tool is importing; never stored.
     static constexpr const char* kImportMarker = "@@ImPOrT@@";

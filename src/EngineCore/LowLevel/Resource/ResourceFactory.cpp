@@ -216,6 +216,17 @@ void ResourceFactory::Forget(Resource* resource) {
     }
 }
 
+Resource* ResourceFactory::CreateMissingResource(Resource::Type type, const String& name) const {
+    const bool isEdited = EngineEnvironment::Get().mode == EngineEnvironment::Mode::kEditor;
+    Resource* resource = isEdited && !name.IsEmpty() ? Create(type) : nullptr;
+    if (!resource) return nullptr;
+    // As it stands in the file: nobody knows in which folder it will be.
+    resource->SetName(name);
+    resource->SetFlag(Resource::kMissing, true);
+    resource->SetFlag(Resource::kCanBeSaved, false);
+    return resource;
+}
+
 Resource* ResourceFactory::Create(Resource::Type type) const {
     const Creator creator = type < Resource::kTypeCount ? m_creators[type] : nullptr;
     return creator ? creator() : nullptr;

@@ -51,12 +51,19 @@ public:
     Ref<T> Get(Resource::Type type, const String& name) {
         return Ref<T>::Adopt(static_cast<T*>(GetResource(type, name)));
     }
-    /// What the file that is being read refers to.
+    /// What a script or the file that is being read names.
     template <typename T>
-    Ref<T> GetReferenced(Resource::Type type, const String& name) {
+    Ref<T> GetNamed(Resource::Type type, const String& name) {
         return Get<T>(type, GetReferencedName(type, name));
     }
-    /// The complete name of that. See `EngineEnvironment::FindName`.
+    /// The same for a link that is saved again. Lest the editor lose it, there an empty resource with the
+    /// flag `kMissing` stands for one that can't be loaded. Nobody else finds that, and it has no file.
+    template <typename T>
+    Ref<T> GetReferenced(Resource::Type type, const String& name) {
+        const Ref<T> resource = GetNamed<T>(type, name);
+        return resource ? resource : Ref<T>::Adopt(static_cast<T*>(CreateMissingResource(type, name)));
+    }
+    /// The complete name of what is named there. See `EngineEnvironment::FindName`.
     String GetReferencedName(Resource::Type type, const String& name) const;
     /// The loaded resource or null; adds no reference.
     Resource* SearchResource(Resource::Type type, const String& name) const;
@@ -89,6 +96,8 @@ private:
     /// Takes a resource out of the lists.
     void Forget(Resource* resource);
     Resource* Create(Resource::Type type) const;
+    /// Null in the player.
+    Resource* CreateMissingResource(Resource::Type type, const String& name) const;
 
     Creator m_creators[Resource::kTypeCount] = {};
     CacheWriter m_cacheWriter;

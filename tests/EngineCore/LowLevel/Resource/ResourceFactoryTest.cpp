@@ -173,6 +173,22 @@ TEST_F(ResourceFactoryTest, CreatesAndRenamesPersistentResources) {
     EXPECT_EQ(m_factory.SearchResource(Resource::kMesh, "b"), mesh);
 }
 
+TEST_F(ResourceFactoryTest, TheEditorKeepsTheNamesOfWhatIsMissing) {
+    const auto get = [this] { return m_factory.GetReferenced<TestMesh>(Resource::kMesh, "a"); };
+    TestMesh::s_onLoad = [](TestMesh&) { return false; };
+    EXPECT_EQ(get(), nullptr);
+    EngineEnvironment::Edit().mode = EngineEnvironment::Mode::kEditor;
+    EngineEnvironment::Edit().packNames.Add("pack/");
+    const Ref<TestMesh> missing = get();
+    ASSERT_TRUE(missing && missing->HasFlag(Resource::kMissing));
+    EXPECT_EQ(missing->GetNameForSave(), "a");
+    File file;
+    EXPECT_FALSE(missing->OpenForSave(file, true));
+    EXPECT_EQ(Get("a"), nullptr);
+    TestMesh::s_onLoad = nullptr;
+    EXPECT_FALSE(get()->HasFlag(Resource::kMissing)) << "it is looked for each time";
+}
+
 TEST_F(ResourceFactoryTest, DuplicatesFilesUnderANewName) {
     m_folder.Write("Resources/Meshes/a.msh", "content");
     const auto copy = Ref<Resource>::Adopt(m_factory.DuplicatePersistantResource(Resource::kMesh, "a", "b"));
