@@ -279,11 +279,20 @@ void Scene::UpdateFastAccessCacheForObject(Object* object) {
 
 void Scene::SetActiveCamera(Object* camera) {
     if (camera == m_activeCamera) return;
+    m_lastCamera = camera ? GetLastingCamera() : kNoObject;
     m_activeCamera = camera;
     if (!camera) return;
     // It may never have seen anything, and the next frame goes by what it sees.
     if (ObjectCameraAttributes* lens = camera->GetCameraAttributes()) lens->ComputeMatrices();
     ForceDistanceClippingHardUpdate();
+}
+
+uint32_t Scene::GetLastingCamera() const {
+    // Nor does the file have what lies in a temporary group.
+    for (const Object* object = m_activeCamera; object; object = object->GetParent()) {
+        if (object->IsTemporary()) return m_lastCamera;
+    }
+    return m_activeCamera ? m_activeCamera->GetID() : kNoObject;
 }
 
 void Scene::EndDistanceFade(Object* object) {

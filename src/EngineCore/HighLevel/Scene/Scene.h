@@ -221,6 +221,7 @@ public:
 private:
     /// One for each type, then one for each kind of controller.
     static constexpr uint32_t kListCount = Object::kTypeCount + Object::kControllerCount;
+    static constexpr uint32_t kNoObject = 0xFFFFFFFF;
 
     /// The members' order gives that of the events.
     struct SensorID {
@@ -275,6 +276,9 @@ private:
     template <typename Condition>
     bool RemoveAllObjectsIf(Condition condition);
     void RemoveTagOfObject(const Object* object);
+    /// The identifier of the active camera or, while that is a temporary one of the editor, of the last
+    /// other.
+    uint32_t GetLastingCamera() const;
     void UpdateSector(Object* object);
     void EndDistanceFade(Object* object);
 
@@ -328,6 +332,7 @@ private:
     IntegerHashTable<Object*> m_fastAccessCache[kListCount];
     ObjectNames m_names;
     uint32_t m_nextObjectID = 1;
+    uint32_t m_lastCamera = kNoObject;  ///< the lasting one before the active camera
     Ref<Object> m_activeCamera;
     StringHashTable<Ref<Object>> m_tags;
     PointerHashTable<String> m_tagsOfObjects;

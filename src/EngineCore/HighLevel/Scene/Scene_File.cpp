@@ -13,7 +13,6 @@ namespace Corvane::EngineCore {
 namespace {
 
 constexpr uint8_t kVersion = 35;
-constexpr uint32_t kNoObject = 0xFFFFFFFF;
 
 String GetNameForSave(const ResourceRef& ref) {
     const ConstString marker(Resource::kImportMarker);
@@ -128,7 +127,7 @@ void Scene::Save(File& file) {
     SavePart(file, ScenePart::kOcean);
     m_settings.TransferShadows(file, kVersion, true);
     SaveObjects(file);
-    file << (m_activeCamera ? m_activeCamera->GetID() : kNoObject);
+    file << GetLastingCamera();
     SaveObjectTags(file);
     for (ScenePart::Kind kind : {ScenePart::kNavigation, ScenePart::kSound, ScenePart::kLightmaps,
                                  ScenePart::kTerrain, ScenePart::kSectors, ScenePart::kEdition}) {

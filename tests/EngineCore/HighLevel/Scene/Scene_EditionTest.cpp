@@ -147,6 +147,22 @@ TEST_F(SceneEditionTest, AGroupGetsTheMembersOfItsModelOnce) {
     EXPECT_EQ(group->GetGroupAttributes()->GetSubObjects().GetCount(), 2u);
 }
 
+TEST_F(SceneEditionTest, SavesTheGamesCamera) {
+    Object *camera = Add(Object::kTypeCamera), *group = Add(Object::kTypeGroup),
+           *own = Add(Object::kTypeCamera);
+    const uint32_t id = camera->GetID();
+    m_scene->SetActiveCamera(camera);
+    group->SetStatus(Object::kStatusTemporary, true);
+    group->GetGroupAttributes()->AddSubObject(own, false);
+    m_scene->SetActiveCamera(own);
+    ASSERT_TRUE(m_scene->Save() && m_scene->Reload());
+    ASSERT_TRUE(m_scene->GetActiveCamera());
+    EXPECT_EQ(m_scene->GetActiveCamera()->GetID(), id);
+    m_scene->SetActiveCamera(nullptr);
+    ASSERT_TRUE(m_scene->Save() && m_scene->Reload());
+    EXPECT_EQ(m_scene->GetActiveCamera(), nullptr);
+}
+
 TEST_F(SceneEditionTest, FiltersResourcesByName) {
     std::vector<Ref<AIModel>> kept;
     for (const char* name : {"b1", "a1", "b2", "a2"}) {
