@@ -33,6 +33,12 @@ String Resource::GetNameForSave() const {
 
 void Resource::SetName(const String& name) {
     ResourceFactory* factory = HasFlag(kPersistent) ? GetFactory() : nullptr;
+    const Resource* other = factory ? factory->SearchResource(m_type, name) : nullptr;
+    if (other && other != this) {
+        Log::WarningF(Log::kGeneral, "Not renaming '%s': there is another resource '%s'", m_name.GetText(),
+                      name.GetText());
+        return;
+    }
     if (factory) factory->Forget(this);
     m_name = name;
     if (factory) factory->Register(this);

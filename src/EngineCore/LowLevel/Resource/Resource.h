@@ -55,7 +55,8 @@ public:
     const String& GetName() const { return m_name; }
     /// The name without the import marker.
     String GetNameForSave() const;
-    /// The factory finds a persistent resource under its new name from now on.
+    /// The factory finds a persistent resource under its new name from now on. One that another loaded
+    /// resource has is refused, with a warning.
     virtual void SetName(const String& name);
 
     bool HasFlag(Flags flag) const { return m_flags & flag; }

@@ -171,6 +171,9 @@ TEST_F(ResourceFactoryTest, CreatesAndRenamesPersistentResources) {
     mesh->SetName("b");
     EXPECT_EQ(m_factory.SearchResource(Resource::kMesh, "a"), nullptr);
     EXPECT_EQ(m_factory.SearchResource(Resource::kMesh, "b"), mesh);
+    const auto other = Ref<Resource>::Adopt(m_factory.CreatePersistantResource(Resource::kMesh, "a"));
+    other->SetName("b");
+    EXPECT_EQ(other->GetName(), "a") << "the name is taken";
 }
 
 TEST_F(ResourceFactoryTest, TheEditorKeepsTheNamesOfWhatIsMissing) {
