@@ -20,8 +20,20 @@ AIModel::AIModel() : Resource(kAIModel) {
 }
 
 void AIModel::SetName(const String& name) {
+    const String oldName = GetName();
     Resource::SetName(name);
+    if (GetName() == oldName) return;
     ComputeLuaNameAndNamespaces();
+    // Their names begin with that of the model. Under the old ones the files stay as they are.
+    Array<Script*> scripts;
+    CollectScripts(scripts, true);
+    for (Script* script : scripts) {
+        const String scriptName = GetName() + script->GetName().Mid(oldName.GetLength());
+        script->SetName(scriptName);
+        if (!(script->GetName() == scriptName) || script->GetText().IsEmpty()) continue;
+        script->ReplaceFunctionMetatable(m_luaName);
+        script->Save();
+    }
 }
 
 void AIModel::ComputeLuaNameAndNamespaces() {

@@ -340,6 +340,19 @@ TEST_F(AIModelTest, DuplicatesItsScriptsToo) {
     EXPECT_THAT(ReadScript("Player_Function_jump"), testing::HasSubstr("function Player.jump ( )"));
 }
 
+TEST_F(AIModelTest, TakesItsScriptsToANewName) {
+    UseEditor();
+    Ref<AIModel> model = CreateModel("Guard", {}, {"onInit"});
+    model->SetName("Watch");
+    ASSERT_TRUE(model->Save());
+    model = nullptr;
+    model = Get("Watch");
+    ASSERT_TRUE(model && model->GetHandler("onInit"));
+    EXPECT_THAT(model->GetHandler("onInit")->script->GetText().GetText(),
+                testing::HasSubstr("function Watch.onInit ("));
+    EXPECT_THAT(ReadScript("Guard_Handler_onInit"), testing::HasSubstr("function Guard.onInit ("));
+}
+
 TEST_F(AIModelTest, FindsTheScriptFunctionsThatItUses) {
     class Package : public ScriptAPIPackage {
     public:
