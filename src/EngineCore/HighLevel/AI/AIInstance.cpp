@@ -45,6 +45,14 @@ AIVariable* AIInstance::GetVariable(const String& name) {
     return isFound ? &m_variables[index] : nullptr;
 }
 
+bool AIInstance::SetInitialValue(const String& name, const AIVariable& value) {
+    AIVariable* variable = GetVariable(name);
+    if (!variable) return false;
+    *variable = value;
+    m_overrides.Remove(name);
+    return m_overrides.Add(name, value);
+}
+
 bool AIInstance::RebuildVariablesMapping() {
     m_variables.RemoveAll(false);
     if (!m_model) return true;

@@ -33,6 +33,8 @@ public:
     /// In the order of the model's variables.
     Variables& GetVariables() { return m_variables; }
     AIVariable* GetVariable(const String& name);
+    /// Replaces the model's first value of a variable for this instance alone; false without the variable.
+    bool SetInitialValue(const String& name, const AIVariable& value);
     /// Gives every variable its first value again.
     bool RebuildVariablesMapping();
     /// The next call into the instance begins it anew.

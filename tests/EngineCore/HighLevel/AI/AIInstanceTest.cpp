@@ -124,6 +124,25 @@ TEST_F(AIInstanceTest, VariablesOutliveTheLuaState) {
     EXPECT_EQ(TakeTrace(), "6");
 }
 
+TEST_F(AIInstanceTest, MayHaveFirstValuesOfItsOwn) {
+    const Ref<AIModel> model = CreateModel("M", {}, {});
+    model->AddVariable("speed", AIVariable::kNumber);
+    AIInstance* instance = m_controller->AddAIInstance(model);
+    AIVariable value;
+    value.SetType(AIVariable::kNumber);
+    for (const float speed : {5.f, 9.f}) {
+        value.SetNumberValue(speed);
+        EXPECT_TRUE(instance->SetInitialValue("speed", value));
+        EXPECT_EQ(instance->GetVariable("speed")->GetNumberValue(), speed);
+    }
+    EXPECT_FALSE(instance->SetInitialValue("size", value));
+
+    AIController copy(m_object, nullptr);
+    copy.Copy(*m_controller);
+    copy.Reinit();
+    EXPECT_EQ(copy.GetAIInstance("M")->GetVariable("speed")->GetNumberValue(), 9);
+}
+
 TEST_F(AIInstanceTest, HandlesLiveUntilTheOutermostCallReturns) {
     AIInstance* inner = m_controller->AddAIInstance(CreateModel("Inner", {}, {}));
     inner->GetModel()->AddHandler("go", "", true, "", "this.getObject ( ) act ( )");
