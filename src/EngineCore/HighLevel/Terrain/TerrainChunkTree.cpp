@@ -5,6 +5,7 @@
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Terrain/Terrain.h"
 #include "EngineCore/LowLevel/Core/Log.h"
+#include "EngineCore/LowLevel/Resource/ResourceFactory.h"
 
 namespace Corvane::EngineCore {
 
@@ -294,6 +295,8 @@ void TerrainChunkTree::UpdateModificationFlags(uint32_t chunkIndex) {
         for (uint32_t map = 0; map < kMapCount; ++map) {
             if (!(flags & TerrainChunk::kAlbedoMapModified << map)) continue;
             if (i == leaf) node.mapNames[map] = chunk.mapNames[map];
+            // Meshes may still hold the old picture, which must not be found again.
+            if (node.textures[map]) Resource::GetFactory()->Forget(node.textures[map]);
             SetNodeTexture(node, map, nullptr, 0);
             node.flags &= ~(kAlbedoMapUnavailable << map);
         }

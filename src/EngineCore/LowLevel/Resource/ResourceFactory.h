@@ -67,6 +67,8 @@ public:
     String GetReferencedName(Resource::Type type, const String& name) const;
     /// The loaded resource or null; adds no reference.
     Resource* SearchResource(Resource::Type type, const String& name) const;
+    /// Takes a resource out of the lists: whoever asks for its name next gets a new one, from the file.
+    void Forget(Resource* resource);
 
     // These give a resource with one reference for the caller, or null.
 
@@ -93,8 +95,6 @@ private:
 
     /// Enters a persistent resource under its name.
     void Register(Resource* resource);
-    /// Takes a resource out of the lists.
-    void Forget(Resource* resource);
     Resource* Create(Resource::Type type) const;
     /// Null in the player.
     Resource* CreateMissingResource(Resource::Type type, const String& name) const;

@@ -125,6 +125,22 @@ TEST_F(TerrainChunkTree_TexturesTest, AllRootsHaveTheirTexturesAtOnce) {
         EXPECT_NE(tree.GetNodes()[root].textures[TerrainChunk::kAlbedoMap], nullptr) << root;
 }
 
+TEST_F(TerrainChunkTree_TexturesTest, RepaintedGroundIsLoadedAgain) {
+    NameTextures(false);
+    Load({0, 10, 0});
+    const auto& nodes = GetTerrain().GetChunkTree().GetNodes();
+    // Somebody still shows them.
+    std::vector<Ref<GFXTexture>> old;
+    for (const TerrainChunkTree::Node& node : nodes) old.push_back(node.textures[TerrainChunk::kAlbedoMap]);
+    for (uint32_t i = 0; i < GetTerrain().GetChunks().GetCount(); ++i)
+        GetTerrain().SetChunkModifiedAt(i, TerrainChunk::kAlbedoMapModified);
+    Load({0, 10, 0});
+    for (uint32_t i = 0; i < nodes.GetCount(); ++i) {
+        const GFXTexture* texture = nodes[i].textures[TerrainChunk::kAlbedoMap];
+        EXPECT_TRUE(!texture || texture != old[i]) << i;
+    }
+}
+
 TEST_F(TerrainChunkTree_TexturesTest, SameFilesAreLoadedOnce) {
     NameTextures(false);
     PakFileWriter writer;
