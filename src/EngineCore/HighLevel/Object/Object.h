@@ -218,7 +218,8 @@ public:
     void DetachModel() { SetModel(nullptr); }
     /// Makes a new model with a copy of this object as its template.
     bool CreateModel();
-    /// Takes over everything but the placement from the model's template again.
+    /// Takes over everything but the placement from the model's template again. In a scene, members that are
+    /// still of the same types stay, with their names.
     bool UpdateFromModel();
 
     // Hierarchy and scene. Both links hold a reference to the object.

@@ -93,18 +93,30 @@ bool ObjectGroupAttributes::SaveContent(File& file) {
 }
 
 bool ObjectGroupAttributes::Copy(const Object* source) {
-    // All copies are there before a member goes: the source may be one.
+    // All copies are there before a member goes: the source may be one. Then none may change, either.
     Array<Ref<Object>> copies;
     for (const Object* member : source->GetGroupAttributes()->GetSubObjects())
         copies.Add(Ref<Object>::Adopt(Object::GetFactory()->CreateObject(member, 0)));
-    // The old members don't stay behind in the scene.
+    const bool canStay = !GetObject()->IsAncestorOf(source);
     const Array<Object*> oldMembers = m_subObjects;
-    for (Object* member : oldMembers) {
-        if (member->GetScene()) member->GetScene()->RemoveObject(member, true);
+    for (uint32_t i = 0; i < oldMembers.GetCount(); ++i) {
+        Object* member = oldMembers[i];
+        Scene* scene = member->GetScene();
+        const Ref<Object> copy = canStay && i < copies.GetCount() ? copies[i] : nullptr;
+        if (copy && copy->GetTypes() == member->GetTypes()) {
+            // Scripts, tags and layers know it, and its maker by the name that it has in the scene.
+            const String name = scene ? member->GetName() : copy->GetName();
+            member->Copy(*copy, true);
+            member->SetName(name);
+            copies[i] = member;
+            continue;
+        }
+        // The others don't stay behind in the scene.
+        if (scene) scene->RemoveObject(member, true);
+        RemoveSubObject(member, true);
     }
-    RemoveAllSubObjects(true);
-    for (Object* copy : copies) {
-        if (copy) AddSubObject(copy, false);
+    for (uint32_t i = 0; i < copies.GetCount(); ++i) {
+        if (copies[i]) AddSubObject(copies[i], false, i);
     }
     return true;
 }

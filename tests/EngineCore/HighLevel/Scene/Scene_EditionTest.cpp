@@ -140,11 +140,22 @@ TEST_F(SceneEditionTest, AGroupGetsTheMembersOfItsModelOnce) {
     for (int i = 0; i < 2; ++i)
         model->GetDefaultObject()->GetGroupAttributes()->AddSubObject(Make(Object::kTypeDummy, 0), false);
     Object* group = m_scene->CreateObject(model.Get());
+    const Array<Object*>& members = group->GetGroupAttributes()->GetSubObjects();
+    Object* member = members[1];
+    member->SetName("Lamp");
+    m_scene->AddObjectTag("lamp", member->GetID());
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(m_scene->GetObjectList(Object::kTypeAny).GetCount(), 3u);
         EXPECT_TRUE(group->UpdateFromModel());
     }
-    EXPECT_EQ(group->GetGroupAttributes()->GetSubObjects().GetCount(), 2u);
+    // One of another type is another one.
+    model->GetDefaultObject()->GetGroupAttributes()->GetSubObjects()[0]->CreateAttributes(Object::kTypeLight);
+    EXPECT_TRUE(group->UpdateFromModel());
+    ASSERT_EQ(members.GetCount(), 2u);
+    EXPECT_TRUE(members[0]->HasType(Object::kTypeLight));
+    EXPECT_EQ(members[1], member);
+    EXPECT_EQ(member->GetName(), "Lamp");
+    EXPECT_EQ(m_scene->GetTagOfObject(member), "lamp");
 }
 
 TEST_F(SceneEditionTest, SavesTheGamesCamera) {
