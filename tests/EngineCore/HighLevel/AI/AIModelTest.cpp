@@ -331,6 +331,7 @@ TEST_F(AIModelTest, DuplicatesItsScriptsToo) {
     model->AddFunction("jump", "", "this.x ( 1 )");
     model->AddState("Idle", "", "", "x = 1", "");
     ASSERT_TRUE(model->Save());
+    model->AddVariable("speed", AIVariable::kNumber);
     const auto copy = Ref<AIModel>::Adopt(static_cast<AIModel*>(
         Resource::GetFactory()->DuplicatePersistantResource(Resource::kAIModel, "Player", "Enemy")));
     ASSERT_TRUE(copy);
@@ -338,6 +339,8 @@ TEST_F(AIModelTest, DuplicatesItsScriptsToo) {
                 testing::HasSubstr("function Enemy.jump ( )"));
     EXPECT_THAT(ReadScript("Enemy_State_Idle_onLoop"), testing::HasSubstr("function Enemy.Idle_onLoop ( )"));
     EXPECT_THAT(ReadScript("Player_Function_jump"), testing::HasSubstr("function Player.jump ( )"));
+    EXPECT_TRUE(copy->GetVariables().Contains("speed")) << "though it isn't saved yet";
+    EXPECT_TRUE(model->HasBeenModified());
 }
 
 TEST_F(AIModelTest, TakesItsScriptsToANewName) {
