@@ -9,6 +9,19 @@
 
 using namespace Corvane::EngineCore;
 
+/// Players run compiled scripts only, which an editor doesn't write.
+static void CheckScripts(const std::filesystem::path& folder) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, error)) {
+        std::filesystem::path compiled = entry.path();
+        if (compiled.extension() != ".lua") continue;
+        const auto time = std::filesystem::last_write_time(compiled.replace_extension("lub"), error);
+        if (error || time < entry.last_write_time(error))
+            std::fprintf(stderr, "corvane-pack: '%s' has changed since it was compiled, or never was\n",
+                         entry.path().c_str());
+    }
+}
+
 int main(int argc, char** argv) {
     if (argc < 3 || argc > 4) {
         std::fprintf(stderr, "usage: corvane-pack FOLDER PACK [NAME]\n");
@@ -26,6 +39,7 @@ int main(int argc, char** argv) {
     }
 
     Log::SetCallback([](int, const char* text) { std::fprintf(stderr, "corvane-pack: %s\n", text); });
+    CheckScripts(folder);
     PakFileWriter writer;
     if (!writer.AddDirectory(folder.c_str()) || !writer.Write(path.c_str(), name.c_str())) return 1;
     PakFile pack;
