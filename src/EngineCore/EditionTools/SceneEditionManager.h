@@ -262,6 +262,7 @@ public:
     bool SetLayerName(uint16_t layer, const String& name);
     /// Too light or too dark colours are moved.
     bool SetLayerColor(uint16_t layer, GFXColor color);
+    /// Only a note: it is the editor that makes the layer's objects invisible.
     bool SetLayerHide(uint16_t layer, bool hide);
     /// Objects of a frozen layer can't be picked.
     bool SetLayerFreeze(uint16_t layer, bool freeze);
@@ -307,7 +308,8 @@ public:
     void ComputeToolAxisOnMouseRay();
 
     // The change that a tool makes when the mouse goes from one ray to another. Translations are global,
-    // rotations around the object's own axes, and scales are factors.
+    // rotations around the object's own axes, and scales are factors. These don't add up over the steps of a
+    // drag: pass its first ray each time, and apply the result to the scale that the object had then.
 
     Vector3 ComputeTranslationVector(const Ray3& from, const Ray3& to) const;
     Quaternion ComputeRotationQuaternion(const Ray3& from, const Ray3& to, const Vector3& unused) const;

@@ -136,8 +136,10 @@ protected:
         ASSERT_EQ(m_edition->GetToolSelectedAxis(), axis);
         EXPECT_TRUE(axis == Edition::kAllAxes || IsYellow(Draw(), start));
 
+        m_dragStart = m_edition->GetMouseRay();
         ForEachSelected([&](Object* object) {
             const Transform& transform = object->GetTransform();
+            m_firstScales[object] = transform.GetScale();
             m_undo.push_back([=, place = transform.GetTranslation(Space::kParent),
                               rotation = transform.GetRotation(Space::kParent),
                               scale = transform.GetScale()] {
@@ -159,12 +161,12 @@ protected:
         const Vector3 right = m_mouse->GetCamera()->GetTransform().GetXAxis(Space::kGlobal);
         const Vector3 step = m_edition->ComputeTranslationVector(from, to);
         const Quaternion turn = m_edition->ComputeRotationQuaternion(from, to, {});
-        const Vector3 growth = m_edition->ComputeScaleVector(from, to, right);
+        const Vector3 growth = m_edition->ComputeScaleVector(m_dragStart, to, right);
         ForEachSelected([&](Object* object) {
             Transform& transform = object->GetTransform();
             if (tool == Edition::kTranslation) transform.Translate(step, Space::kGlobal);
             if (tool == Edition::kRotation) transform.Rotate(turn, Space::kLocal);
-            if (tool == Edition::kScale) transform.SetScale(transform.GetScale() * growth);
+            if (tool == Edition::kScale) transform.SetScale(m_firstScales[object] * growth);
         });
     }
 
@@ -225,6 +227,8 @@ protected:
     Edition* m_edition = nullptr;
     std::optional<Testing::Mouse> m_mouse;
     std::vector<std::function<void()>> m_undo;
+    Ray3 m_dragStart;
+    std::map<Object*, Vector3> m_firstScales;
 };
 
 TEST_F(EditorTest, EditsAndUndoes) {
