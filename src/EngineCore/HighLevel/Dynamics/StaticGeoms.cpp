@@ -90,9 +90,11 @@ void StaticGeoms::SetBox(uint32_t id, const Box& box) {
 }
 
 bool StaticGeoms::LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hit) const {
-    float distance = ray.GetLength();
-    if (!(distance > Math::kEpsilon) || !ODE::IsInWorld(ray.origin) || !ODE::IsInWorld(ray.end)) return false;
-    const Vector3 direction = (ray.end - ray.origin) / distance;
+    const float length = ray.GetLength();
+    if (!(length > Math::kEpsilon) || !std::isfinite(length) || !ODE::IsInWorld(ray.origin)) return false;
+    const Vector3 direction = (ray.end - ray.origin) / length;
+    // From one corner of the world to the other it is not as far as this.
+    float distance = std::min(length, 4 * ODE::kFarthest);
     dGeomRaySet(m_ray, ray.origin.x, ray.origin.y, ray.origin.z, direction.x, direction.y, direction.z);
     dGeomRaySetClosestHit(m_ray, filter.nearest);
     dGeomRaySetFirstContact(m_ray, !filter.nearest);

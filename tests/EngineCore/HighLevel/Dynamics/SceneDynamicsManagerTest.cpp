@@ -378,6 +378,9 @@ TEST_F(SceneDynamicsManagerTest, RaysFindTheNearestOrAnySurface) {
     EXPECT_NEAR(hit.distance, 8.5f, 1e-4f);
     EXPECT_FALSE(m_world.LaunchRayOnObjectStaticGeomWithSurfaceID(ray, 8, hit));
     EXPECT_FALSE(m_world.LaunchRayOnObjectStaticGeomWithSurfaceID(ray, 0, hit)) << "there is no material";
+    ASSERT_TRUE(m_world.LaunchRayOnObjectStaticGeom({{}, {1, 0, 0}, Math::kLargest}, hit));
+    EXPECT_EQ(hit.object, near);
+    EXPECT_NEAR(hit.distance, 4.5f, 1e-4f);
     Vector3 normal;
     ASSERT_TRUE(m_world.LaunchRayOnObjectStaticGeomFast({}, {1, 0, 0}, 20, normal));
     EXPECT_TRUE(IsNear(normal, {-1, 0, 0}));

@@ -83,6 +83,10 @@ TEST_P(AIScriptAPI_MathTest, RaysMeetShapes) {
         {"math.computeRaySphereIntersection ( 0, 0, 0, -2, 0, 0, 5, 10, 0, 0, 2 )", "nil, nil, nil"},
         {"math.computeRayAABoxIntersection ( 0, 0, 0, 0, 0, 1, 5, -1, -1, 2, 1, 1, 3 )", "0, 0, 2"},
         {"math.computeRayAABoxIntersection ( 0, 0, 0, 0, 0, 1, 1, -1, -1, 2, 1, 1, 3 )", "nil, nil, nil"},
+        {"math.computeRayPlaneIntersection ( 1, 5, 1, 0, -1, 0, math.kInfinity, 0, 2, 0, -2 )", "1, 1, 1"},
+        {"math.computeRaySphereIntersection ( 0, 0, 0, 2, 0, 0, math.kInfinity, 10, 0, 0, 2 )", "8, 0, 0"},
+        {"math.computeRayAABoxIntersection ( 0, 0, 0, 0, 0, 1, math.kInfinity, -1, -1, 2, 1, 1, 3 )",
+         "0, 0, 2"},
     });
 }
 

@@ -64,6 +64,12 @@ TEST_F(Terrain_RaysTest, FindTheNearestTriangle) {
         ASSERT_NEAR(normal.Length(), 1, 1e-4f);
     }
     EXPECT_GT(hitCount, 1000);
+
+    uint32_t chunk;
+    Vector3 point, normal;
+    float distance;
+    ASSERT_TRUE(terrain.LaunchRay({{1, 20, 2}, {0, -1, 0}, Math::kLargest}, chunk, point, normal, distance));
+    EXPECT_NEAR(distance, FindDistance(terrain, {{1, 20, 2}, {1, -20, 2}}), 1e-3f);
 }
 
 TEST_F(Terrain_RaysTest, NothingSlipsThroughSeams) {
