@@ -5,7 +5,6 @@ nBalls = 0
 bFilm = true
 
 function Main.onInit ( )
-    application.setOption ( application.kOptionTerrainsQuality, 4 )
     application.setCurrentUserScene ( "Fair" )
     hud.newTemplateInstance ( this.getUser ( ), "Interface", "Fair" )
     music.playAdditional ( application.getCurrentUserScene ( ), "Waltz", 0 )

@@ -29,6 +29,7 @@ Game::Game(const String& name) : m_name(name) {
     TellShadowOptions();
     m_options[kOptionDynamicShadowsQuality] = 2;
     m_options[kOptionAudioMasterVolume] = 255;
+    m_options[kOptionTerrainsQuality] = 4;
     m_options[kOptionTexturesAnisotropyLevel] = 1;
     m_options[kOptionRenderingEnabled] = 1;
     m_options[kOptionMaxEventBouncesPerFrame] = 16;

@@ -11,7 +11,7 @@ enum GameOption : uint32_t {
     kOptionTexturesQuality = 1,
     kOptionDynamicShadowsQuality = 2,  ///< 0 to 5; sets the other options of shadows
     kOptionSwapInterval = 4,
-    kOptionTerrainsQuality = 9,
+    kOptionTerrainsQuality = 9,  ///< 0 to 4: on how many levels land has pictures of its own
     kOptionNetworkStreams = 10,
     kOptionShadersQuality = 11,
     kOptionViewportRotation = 12,  ///< 0 none, 1 by -90 degrees, 2 by 180, 3 by 90

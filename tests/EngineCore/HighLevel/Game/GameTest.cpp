@@ -408,6 +408,7 @@ TEST_F(GameTest, OptionsReachTheirParts) {
     m_game->GetHostCallbacks().option = [&](uint32_t option, uint32_t value) { told = option * 100 + value; };
     m_game->SetOption(kOptionFullscreen, 1, false);
     EXPECT_EQ(told, 0u);
+    EXPECT_EQ(m_game->GetOption(kOptionTerrainsQuality), 4u) << "land begins at its best";
     m_game->SetOption(kOptionTerrainsQuality, 3, true);
     EXPECT_EQ(told, 903u);
     EXPECT_EQ(m_game->GetOption(kOptionTerrainsQuality), 3u);
