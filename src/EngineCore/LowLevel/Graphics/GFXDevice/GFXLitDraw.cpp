@@ -155,6 +155,8 @@ void GFXLitDraw::DrawProjector(const GFXProjector& projector) {
     settings.overrides = nullptr;
     settings.lightMap = nullptr;
     settings.pixelLighting = false;
+    // The surface's opacity counts in `SetupCut`, and only there.
+    settings.opacity = 1;
     GFXLitDraw draw(m_device, m_context, settings);
     draw.m_projector = &projector;
     const bool mayHaveHoles = HasMap(GFXMaterial::kBaseMap) &&

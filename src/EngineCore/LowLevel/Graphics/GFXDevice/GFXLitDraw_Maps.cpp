@@ -247,8 +247,8 @@ void GFXLitDraw::SetupCut(GFXLitDraw& surface) {
                                              v.x, v.y, v.z, v.w);
     };
     const bool isMultiplied = m_material.textureEffectType == FPUConfig::kOverlay;
-    set(8, {m_projector->blendType == GFXProjector::kMultiply ? 1.f : 0x7F / 255.f, isMultiplied ? 1.f : 0.f,
-            0, 0});
+    const float neutral = m_projector->blendType == GFXProjector::kMultiply ? 1 : 0x7F / 255.f;
+    set(8, {isMultiplied ? neutral : 0, 0, 0, 0});
     // Tested surfaces are there or not; others have an alpha that fades.
     const GFXMaterial& material = surface.m_material;
     const bool isBlended = material.baseMapAlphaMode == GFXMaterial::kAlphaBlends;

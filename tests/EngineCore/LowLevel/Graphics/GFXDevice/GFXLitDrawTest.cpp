@@ -322,6 +322,35 @@ TEST_F(GFXLitDrawTest, ProjectorsBlendWithinTheirReach) {
     }
 }
 
+TEST_F(GFXLitDrawTest, WhatIsSeenThroughASurfaceIsMultipliedOnce) {
+    const Ref<GFXMaterial> material = MakeMaterial();
+    material->maps[Material::kBaseMap] = MakeTexture(0x804020FF).Get();
+    GFXTextureMap map;
+    GFXProjector projector;
+    projector.near = 1;
+    projector.far = 5;
+    projector.color = kFullLight;
+    projector.map = &map;
+    projector.projectionMatrix.CreatePersp(1, 1, 1, 5);
+    Matrix44 placement;
+    placement.CreateTransfo({0.5f, 0.5f, 3}, Quaternion(), 1);
+    projector.viewMatrix.SetInverse(placement);
+    device->AddProjector(&projector);
+    for (const auto type : {GFXProjector::kMultiply, GFXProjector::kDoubleMultiply}) {
+        projector.blendType = type;
+        for (const uint32_t picture : {0x000000FFu, 0x183050FFu, 0x60A0FFFFu}) {
+            map = MakeTexture(picture).Get();
+            device->Clear(true, true, true, kBackground);
+            device->Draw({.material = material});
+            const uint32_t ground = GetDrawnColor();
+            for (const float opacity : {0.75f, 0.25f}) {
+                device->Draw({.material = material, .opacity = opacity});
+                EXPECT_TRUE(IsNear(GetDrawnColor(), ground)) << int(type) << ", " << picture;
+            }
+        }
+    }
+}
+
 TEST_F(GFXLitDrawTest, FogHidesWhatIsFarOrLow) {
     const Ref<GFXMaterial> material = MakeMaterial();
     material->diffuse = GFXColor(0xFFFFFFFF);

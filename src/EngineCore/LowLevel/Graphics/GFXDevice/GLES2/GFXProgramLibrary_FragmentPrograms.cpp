@@ -423,7 +423,7 @@ void main()
 /// Goes around a generic program that throws a picture onto a surface.
 constexpr char kCut[] = R"(
 uniform lowp sampler2D uFPTexture2; // the surface's own map
-uniform vec4 uFPCustom8; // x the grey that changes nothing, y 1 where the surface is multiplied by the picture
+uniform vec4 uFPCustom8; // x the grey that changes nothing where colours are multiplied by the picture, else 0
 uniform vec4 uFPCustom9; // x the alpha where the surface begins, y how steeply it sets in, z its opacity
 varying vec4 vTexCoord2;
 
@@ -433,7 +433,13 @@ void main()
     float alpha = texture2DProj(uFPTexture2, vTexCoord2).a;
     float share = clamp((alpha - uFPCustom9.x) * uFPCustom9.y, 0.0, 1.0) * uFPCustom9.z;
     gl_FragColor.a *= share;
-    gl_FragColor.rgb = mix(gl_FragColor.rgb, vec3(uFPCustom8.x), (1.0 - share) * uFPCustom8.y);
+    if (uFPCustom8.x > 0.0) {
+        // What is seen through the surface was multiplied before. Where it has the surface's colour, both must
+        // have the same one after this, too.
+        const float kStep = 1.0 / 255.0;
+        vec3 both = mix(gl_FragColor.rgb, vec3(uFPCustom8.x), share);
+        gl_FragColor.rgb = uFPCustom8.x * (gl_FragColor.rgb + kStep) / (both + kStep);
+    }
 }
 )";
 
