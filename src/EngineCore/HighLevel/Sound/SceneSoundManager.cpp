@@ -25,16 +25,20 @@ void SceneSoundManager::SetNextMusicAdditional(SNDMusic* music, float fadeTime) 
     // The music of another scene may have taken its place meanwhile.
     if (music == last.music && last.IsWorking()) return;
 
-    m_state.next.Stop();
-    m_state.next = {};
-    // A cross-fade that is taken back leaves the old music where it is.
-    m_state.isFading = music != m_state.current.music || !m_state.current.IsWorking();
-    if (!m_state.isFading) return;
+    if (music == m_state.current.music && m_state.current.IsWorking()) {
+        // A cross-fade that is taken back: both go on from where they are.
+        const float progress = Math::Saturate(m_state.fadeTime * Math::InvIfNotNull(m_state.fadeDuration));
+        std::swap(m_state.current, m_state.next);
+        m_state.fadeTime = (1 - progress) * fadeTime;
+    } else {
+        m_state.next.Stop();
+        m_state.next = {music, nullptr};
+        if (SNDDevice* device = SNDDevice::GetInstance())
+            m_state.next.channel = device->PlayMusic(music, 0, m_state.current.channel);
+        m_state.fadeTime = 0;
+    }
     m_state.fadeDuration = fadeTime;
-    m_state.fadeTime = 0;
-    m_state.next.music = music;
-    if (SNDDevice* device = SNDDevice::GetInstance())
-        m_state.next.channel = device->PlayMusic(music, 0, m_state.current.channel);
+    m_state.isFading = true;
 }
 
 void SceneSoundManager::SetMusicVolume(float volume, float time) {

@@ -41,9 +41,10 @@ TEST_F(SceneSoundManagerTest, FadesFromOneMusicToTheNext) {
     manager->SetNextMusic(1, 1);
     EXPECT_EQ(Run(0.3f), Pair(1, 0));
     EXPECT_EQ(Run(0.1f), Pair(0.7, 0.3));
-    // Back again.
-    manager->SetNextMusic(0, 1);
-    EXPECT_EQ(Run(0.1f), Pair(1, 0));
+    // Back again, from where they are.
+    manager->SetNextMusic(0, 2);
+    EXPECT_EQ(Run(0.4f), Pair(0.6, 0.4));
+    EXPECT_EQ(Run(0.2f), Pair(0.8, 0.2));
     manager->SetNextMusic(1, 0);
     EXPECT_EQ(Run(0.1f), Pair(0, 1));
     // There is none of this number.
