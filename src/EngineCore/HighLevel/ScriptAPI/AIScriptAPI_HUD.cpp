@@ -164,6 +164,8 @@ constexpr ScriptFunction kTreeFunctions[] = {
          if (!tree.HasSound(sound))
              call.Hint("did nothing: hud.setSoundBank has set no bank with a sound of that number");
          tree.PlaySound(sound, volume, loop);
+         if (tree.LacksChannel(sound))
+             call.Hint("did nothing: too many sounds play that are no less important");
      },
      "one that still plays goes on: stop it first"},
     {"pauseSound", "", "hUser, nSoundIndex", [](HUDTree& tree, uint32_t sound) { tree.PauseSound(sound); }},

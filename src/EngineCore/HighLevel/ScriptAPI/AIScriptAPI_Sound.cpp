@@ -23,9 +23,12 @@ constexpr auto SetPlayer =
 
 constexpr ScriptFunction kFunctions[] = {
     {"play", "", "hObject, nSoundIndex, nVolume, bLoop, nPriority",
-     [](SoundController& controller, uint32_t sound, float volume, bool loop, float, const ScriptCall& call) {
+     [](SoundController& controller, uint32_t sound, float volume, bool loop, float priority,
+        const ScriptCall& call) {
          if (!controller.HasSound(sound)) call.Hint("did nothing: the object has no sound of that number");
-         controller.PlaySound(sound, volume, loop);
+         controller.PlaySound(sound, volume, loop, priority);
+         if (controller.LacksChannel(sound))
+             call.Hint("did nothing: too many sounds play that are no less important");
      },
      "one that still plays goes on: stop it first"},
     {"pause", "", "hObject, nSoundIndex", CallPlayer<&SoundPlayer::PauseSound>},
@@ -52,7 +55,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"getSpatializationReferenceDistance", "nDistance", "hObject",
      Call<&SoundController::GetAttenuationReferenceDistance>},
     {"playSound", "", "hObject, nSoundIndex",
-     [](SoundController& controller, uint32_t sound) { controller.PlaySound(sound, 1, false); }, kInternal,
+     [](SoundController& controller, uint32_t sound) { controller.PlaySound(sound, 1, false, 1); }, kInternal,
      "Deprecated..."},
 };
 

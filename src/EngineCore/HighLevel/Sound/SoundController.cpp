@@ -5,10 +5,10 @@
 
 namespace Corvane::EngineCore {
 
-void SoundController::PlaySound(uint32_t sound, float volume, bool loop) {
+void SoundController::PlaySound(uint32_t sound, float volume, bool loop, float priority) {
     // A script may have moved the object in this frame.
     UpdatePlacement();
-    SoundPlayer::PlaySound(sound, volume, loop);
+    SoundPlayer::PlaySound(sound, volume, loop, priority);
 }
 
 void SoundController::EnableDistanceAttenuation(bool enabled) {

@@ -10,7 +10,7 @@ class SoundController final : public ObjectController, public SoundPlayer, publi
 public:
     using ObjectController::ObjectController;
 
-    void PlaySound(uint32_t sound, float volume, bool loop);
+    void PlaySound(uint32_t sound, float volume, bool loop, float priority = SNDChannel::kMiddlePriority);
 
     bool IsDistanceAttenuationEnabled() const { return m_flags & kDistanceAttenuation; }
     void EnableDistanceAttenuation(bool enabled);

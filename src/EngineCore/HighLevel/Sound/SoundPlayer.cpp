@@ -7,10 +7,11 @@ SNDChannel* SoundPlayer::GetChannel(uint32_t sound) const {
     return channel && (*channel)->IsPlaying() ? channel->get() : nullptr;
 }
 
-void SoundPlayer::PlaySound(uint32_t sound, float volume, bool loop) {
+void SoundPlayer::PlaySound(uint32_t sound, float volume, bool loop, float priority) {
     if (SNDChannel* channel = GetChannel(sound)) {
         if (!channel->IsPaused()) return;
         channel->volume = volume;
+        channel->priority = priority;
         channel->SetLooping(loop);
         channel->SetPaused(false);
         return;
@@ -18,7 +19,8 @@ void SoundPlayer::PlaySound(uint32_t sound, float volume, bool loop) {
     m_channels.Remove(sound);
     SNDDevice* device = SNDDevice::GetInstance();
     if (!device || !m_bank) return;
-    const SNDDevice::Channel channel = device->PlaySound(m_bank->GetSound(sound), volume, loop, m_placement);
+    const SNDDevice::Channel channel =
+        device->PlaySound(m_bank->GetSound(sound), volume, loop, m_placement, priority);
     if (channel) m_channels.Add(sound, channel);
 }
 

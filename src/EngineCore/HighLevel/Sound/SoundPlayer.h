@@ -19,7 +19,11 @@ public:
 
     bool HasSound(uint32_t sound) const { return m_bank && m_bank->GetSound(sound); }
     /// A paused sound goes on with the new settings; one that plays is left alone.
-    void PlaySound(uint32_t sound, float volume, bool loop);
+    void PlaySound(uint32_t sound, float volume, bool loop, float priority = SNDChannel::kMiddlePriority);
+    /// After that: whether too many others play, of which none is less important.
+    bool LacksChannel(uint32_t sound) const {
+        return HasSound(sound) && SNDDevice::IsAvailable() && !IsSoundPlaying(sound);
+    }
     void StopSound(uint32_t sound);
     void PauseSound(uint32_t sound);
     void ResumeSound(uint32_t sound);

@@ -53,6 +53,10 @@ public:
     /// Goes on from there.
     void SetProgress(float progress) { m_wantedProgress = Math::Saturate(progress); }
 
+    /// From 0 to 1: where too many want to be heard, the lower ones make room.
+    static constexpr float kMiddlePriority = 0.5f;
+    float priority = kMiddlePriority;
+
     // The device turns these into the gain, once a frame.
 
     float volume = 1;
@@ -64,6 +68,7 @@ public:
     // For the device.
 
     void SetGain(float gain) { m_targetGain = gain; }
+    float GetGain() const { return m_targetGain; }
     /// Whether its last sample has been mixed.
     bool HasEnded() const { return m_hasEnded; }
     /// Adds the next samples to the stream. On the mixer's thread.

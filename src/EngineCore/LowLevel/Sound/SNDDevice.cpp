@@ -115,12 +115,28 @@ void SNDDevice::SetVolumes(float master, float sounds, float musics) {
 }
 
 SNDDevice::Channel SNDDevice::PlaySound(const SNDSound* sound, float volume, bool loop,
-                                        const SNDChannel::Placement& placement) {
-    const auto isSound = [](const Channel& channel) {
-        return channel->GetResource() && !channel->IsMusic() && channel->IsPlaying();
-    };
-    if (!sound || std::count_if(m_channels.begin(), m_channels.end(), isSound) >= kMaxSounds) return nullptr;
-    return Play(sound->CreateSource(), sound, volume, loop, placement);
+                                        const SNDChannel::Placement& placement, float priority) {
+    std::unique_ptr<SNDSource> source = sound ? sound->CreateSource() : nullptr;
+    if (!source || !MakeRoom(priority)) return nullptr;
+    const Channel channel = Play(std::move(source), sound, volume, loop, placement);
+    if (channel) channel->priority = priority;
+    return channel;
+}
+
+bool SNDDevice::MakeRoom(float priority) const {
+    uint32_t count = 0;
+    SNDChannel* least = nullptr;
+    for (const Channel& channel : m_channels) {
+        if (!channel->GetResource() || channel->IsMusic() || !channel->IsPlaying()) continue;
+        ++count;
+        // Of equals, the quietest is missed least.
+        const auto getRank = [](const SNDChannel& c) { return std::pair(c.priority, c.GetGain()); };
+        if (!least || getRank(*channel) < getRank(*least)) least = channel.get();
+    }
+    if (count < kMaxSounds) return true;
+    if (!(least->priority < priority)) return false;
+    least->Stop();
+    return true;
 }
 
 SNDDevice::Channel SNDDevice::PlayMusic(const SNDMusic* music, float volume, const Channel& previous) {

@@ -41,8 +41,10 @@ public:
 
     // These give null when there is nothing to play or no channel is free.
 
+    /// When all channels are taken, a sound of lower priority stops for it.
     Channel PlaySound(const SNDSound* sound, float volume, bool loop,
-                      const SNDChannel::Placement& placement = {});
+                      const SNDChannel::Placement& placement = {},
+                      float priority = SNDChannel::kMiddlePriority);
     /// Over and over. There is one music at a time; only the one that it follows may play on beside it.
     Channel PlayMusic(const SNDMusic* music, float volume, const Channel& previous = nullptr);
     /// What is no resource: a film's sound, a voice. It is as loud as sounds are, but takes none of their
@@ -96,6 +98,8 @@ private:
     Channel Play(std::unique_ptr<SNDSource> source, const Resource* resource, float volume, bool loop,
                  const SNDChannel::Placement& placement);
     void UpdateGain(SNDChannel& channel) const;
+    /// False when all channels play sounds that are no less important.
+    bool MakeRoom(float priority) const;
 
     /// Nothing is left for another game.
     void ResetCapture();

@@ -273,6 +273,16 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
     EXPECT_FALSE(device.PlaySound(nullptr, 1, false));
     EXPECT_FALSE(device.PlayMusic(nullptr, 1));
 
+    // The quietest of the least important ones makes room.
+    device.Reset();
+    std::vector<SNDDevice::Channel> channels;
+    for (uint32_t i = 0; i < SNDDevice::kMaxSounds; ++i)
+        channels.push_back(device.PlaySound(tone, i == 7 ? 0.01f : 0.02f, true, {}, i < 5 ? 0.8f : 0.3f));
+    EXPECT_FALSE(device.PlaySound(tone, 1, false, {}, 0.3f));
+    EXPECT_TRUE(channels[7]->IsPlaying());
+    EXPECT_TRUE(device.PlaySound(tone, 1, false, {}, 0.4f));
+    for (uint32_t i = 0; i < SNDDevice::kMaxSounds; ++i) EXPECT_EQ(channels[i]->IsPlaying(), i != 7) << i;
+
     // Sounds of a single frame, by the thousands.
     device.Reset();
     for (int i = 0; i < 10000; ++i) device.PlaySound(tone, 1, true)->Stop();
