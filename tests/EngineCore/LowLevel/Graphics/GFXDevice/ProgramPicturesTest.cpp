@@ -442,6 +442,14 @@ TEST_F(ProgramPicturesTest, GenericVertexProgramsComputeTheirOutputs) {
 TEST_F(ProgramPicturesTest, SpecialProgramsComputeTheirColors) {
     const float luminance = kBase.x * 0.299f + kBase.y * 0.587f + kBase.z * 0.114f;
     const Vector4 shares = {0.299f, 0.587f, 0.114f, 0.5f};
+    constexpr Vector4 kRipple = {1, 0.5f, 1, 1};
+    const auto ripple = [](float height) -> Inputs {
+        return {{"aNormal", {0, 1, 0, 0}},
+                {"uVPCustom0", {0.2f, 0, 0.2f, 1}},
+                {"uFPCustom0", {0, height, 0, 1}},
+                {"uFPCustom2", {50, 0, 4, 1}},
+                {"uFPCustom3", {0, 0.4f, 1, 0}}};
+    };
     const struct {
         const char* name;
         uint32_t vertexID;
@@ -526,6 +534,14 @@ TEST_F(ProgramPicturesTest, SpecialProgramsComputeTheirColors) {
           {"uFPCustom1", WithAlpha(kColor, 0)},
           {"uFPCustom2", {2, 0.25f, 4, 1}}},
          {kBase, kEffect, {0.5f, 0.5f, 1, 1}, kWhite}},
+        // A steep ripple moves what lies below into the darker half, unless it is seen from afar.
+        {"shallow water", 3, 56, WithAlpha(kEffect * 0.5f, 1), ripple(2), {kBase, kEffect, kRipple, kWhite}},
+        {"shallow water from afar",
+         3,
+         56,
+         WithAlpha(kEffect, 1),
+         ripple(20),
+         {kBase, kEffect, kRipple, kWhite}},
         {"2D", 5, 57, Vector4(2, 2, 2, 1) * kBase * kColor},
         {"particle", 4, 57, Vector4(2, 2, 2, 1) * kBase * kColor},
         {"curve", 4, 59, kColor},

@@ -200,7 +200,8 @@ void main()
     vec2 noise = vec2(dot(normal.xz, uFPCustom3.zw), dot(normal.zx, uFPCustom3.zw * vec2(1.0, -1.0)));
     vec2 stretched = vec2(noise.x, max(noise.y * 4.0, noise.y * 0.5));
     vec2 reflectionUV = vReflectionUVs.xy / vReflectionUVs.w + stretched * uFPCustom3.x;
-    vec2 refractionUV = vRefractionUVs.xy / vRefractionUVs.w + noise * uFPCustom3.y;
+    // What lies just below the surface moves by the same way everywhere, which looks smaller from afar.
+    vec2 refractionUV = vRefractionUVs.xy / vRefractionUVs.w + noise * (uFPCustom3.y * min(10.0 / distance, 1.0));
     vec3 reflection = mix(uFPCustom1.rgb, texture2D(uFPTexture0, reflectionUV).rgb, share);
     vec3 refraction = texture2D(uFPTexture1, refractionUV).rgb;
 
