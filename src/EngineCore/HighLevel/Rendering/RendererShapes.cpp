@@ -179,20 +179,21 @@ void RendererShapes::AddMesh(const RendererView& view, Shape shape) {
 uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) const {
     const bool isOccluder = !shape.isSeenThrough && shape.instance->HasOption(GFXMeshInstance::kIsOccluder);
     const uint64_t rank = isOccluder ? 0 : 256 - shape.material->priority;
+    const Vector3& eye = view.GetPosition();
     // Positive numbers have the order of their bits, whatever they are.
     const auto getBits = [](const Vector3& way) {
         return std::bit_cast<uint32_t>(way.SquaredLength()) & 0x7FFFFFFF;
     };
-    const uint32_t distance = getBits(shape.bounds.GetCenter() - view.GetPosition());
-    if (shape.isSeenThrough) return rank << 32 | ~distance;
-    if (!shape.material->HasOption(GFXMaterial::kUseDepthWrite)) {
-        // It would vanish under whatever comes after it, even the sky: it comes last, the farthest first.
+    if (!shape.isSeenThrough && !shape.material->HasOption(GFXMaterial::kUseDepthWrite)) {
+        // It would vanish under whatever comes after it, even the sky: it comes last. First what reaches the
+        // farthest: the sky is behind the moon, and a wall behind its signs.
         constexpr uint64_t kLast = (uint64_t(1) << 55) - 1;
-        // The middle of a dome is near, but not its surface. Water shows it from below its rim.
-        const Vector3 size = shape.bounds.max - shape.bounds.min;
-        const Box space = {shape.bounds.min - Vector3(0, size.y, 0), shape.bounds.max};
-        return rank << 55 | (kLast - (space.Contains(view.GetPosition()) ? getBits(size) : distance));
+        return rank << 55 | (kLast - getBits(Vector3::Max(eye - shape.bounds.min, shape.bounds.max - eye)));
     }
+    // The middle of a sky is near, but not its surface.
+    const uint32_t distance =
+        getBits(shape.isSky ? Vector3(shape.bounds.max.x - eye.x, 0, 0) : shape.bounds.GetCenter() - eye);
+    if (shape.isSeenThrough) return rank << 32 | ~distance;
 
     // Draws of one material follow each other where that is faster.
     const bool isGrouped = m_device.GetCapabilities().sortByMaterial;
@@ -206,7 +207,7 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
 
 /// Whether the shape is all around the viewer, but for the ground, and far away.
 bool RendererShapes::IsSky(const RendererView& view, const Shape& shape) {
-    if (!shape.object || shape.isSeenThrough) return false;
+    if (!shape.object) return false;
     const Vector3 behind = view.GetPosition() - shape.bounds.min,
                   ahead = shape.bounds.max - view.GetPosition();
     return std::min({behind.x, behind.z, ahead.x, ahead.y, ahead.z}) > view.GetLens().maxViewDistance / 4;

@@ -149,7 +149,8 @@ TEST_F(RendererTest, SignsHangBeforeTheirWall) {
     for (int i = 0; i < 3; ++i) materials.push_back(CreateMaterial(GFXColor(0u)));
     std::vector<Object*> objects;
     for (const float side : {2.f, 4.f, 8.f})
-        objects.push_back(AddShape(CreateBox({side, side, 0.1f}), nullptr, {0, 0, -side / 8}));
+        objects.push_back(
+            AddShape(CreateBox({side, side, 0.1f}), nullptr, {1 - side / 8, 0, -side / 200}));
     // Draws are also sorted by their materials' places in memory.
     std::vector<int> order = {0, 1, 2};
     do {
@@ -161,7 +162,7 @@ TEST_F(RendererTest, SignsHangBeforeTheirWall) {
         }
         const Picture picture = Draw();
         EXPECT_EQ(At(picture, 0, 0), 0xFF0000FFu);
-        EXPECT_EQ(At(picture, 1.5f, 0), 0x00FF00FFu);
+        EXPECT_EQ(At(picture, -1, 0), 0x00FF00FFu);
         EXPECT_EQ(At(picture, 3, 0), 0x0000FFFFu);
     } while (std::next_permutation(order.begin(), order.end()));
 }
@@ -201,15 +202,23 @@ TEST_F(RendererTest, TheMoonIsBeforeTheSky) {
     }
 }
 
-/// A sky around the viewer is drawn over what is seen through and farther away.
-TEST_F(RendererTest, CloudsAreBeforeTheSun) {
-    const Ref<GFXMaterial> sun = CreateMaterial(kRed), clouds = CreateMaterial(kGreen);
+/// Their middle is nearer than the glass.
+TEST_F(RendererTest, CloudsAreBetweenGlassAndSun) {
+    const Ref<GFXMaterial> sun = CreateMaterial(kRed), clouds = CreateMaterial(kGreen),
+                           glass = CreateMaterial(kBlue);
     sun->opacity = 254;
-    clouds->opacity = 128;
+    clouds->opacity = glass->opacity = 128;
     clouds->SetOption(GFXMaterial::kDoubleSided, true);
-    AddShape(CreateBox({600, 600, 600}), clouds, {0, 0, 10});
     AddShape(CreateBox({60, 60, 1}), sun, {0, 0, -390});
-    EXPECT_TRUE(IsNear(At(Draw(), 0, 0), 0x7F8000FF));
+    AddShape(CreateBox({600, 600, 600}), clouds, {0, 0, 9});
+    AddShape(CreateBox({2, 2, 2}), glass, {3, 0, 0});
+    for (const bool writesDepth : {true, false}) {
+        for (GFXMaterial* material : {sun.Get(), clouds.Get(), glass.Get()})
+            material->SetOption(GFXMaterial::kUseDepthWrite, writesDepth);
+        const Picture picture = Draw();
+        EXPECT_TRUE(IsNear(At(picture, 0, 0), 0x7F8000FF));
+        EXPECT_TRUE(IsNear(At(picture, 3, 0), 0x004080FF));
+    }
 }
 
 /// What is drawn as one must look as when it is drawn piece by piece.
