@@ -39,7 +39,6 @@ void HTTPClient::Send(const RequestPtr& request) {
     if (request->m_state != HTTPRequest::kNew) return;
     request->m_state = HTTPRequest::kSent;
     request->m_client = this;
-    request->m_sendTime = std::chrono::steady_clock::now();
     request->m_hostTransport = m_hostTransport;
     request->m_referer = m_referer;
     request->m_usesCookies = m_usesCookies;
@@ -192,7 +191,7 @@ int HTTPClient::Prepare(std::vector<pollfd>& /*sockets*/) {
     }
     StopTransfers();
     StartTransfers();
-    return m_hasNews ? kRetryMilliseconds : NetworkWorker::kForever;
+    return NetworkWorker::kForever;
 }
 
 void HTTPClient::UpdateCookies() {
@@ -237,18 +236,16 @@ void HTTPClient::StartTransfers() {
     }
 }
 
-bool HTTPClient::HasRoom(const HTTPRequest& request) {
+bool HTTPClient::HasRoom(const HTTPRequest& request) const {
     const bool isDownload = request.m_lane == HTTPRequest::kDownloads;
-    const bool isPatient = isDownload && std::chrono::steady_clock::now() < request.m_sendTime + kPatience;
-    uint32_t room = isDownload ? m_maxChannels.load() : 1;
-    return std::ranges::none_of(m_running, [&](const auto& transfer) {
+    const auto isInTheWay = [&](const auto& transfer) {
         const HTTPRequest& running = *transfer->GetRequest();
-        if (running.m_lane == request.m_lane) return --room == 0;
-        const bool isAhead = isPatient && running.m_lane == HTTPRequest::kUploads &&
-                             GetSite(running.m_url) == GetSite(request.m_url);
-        if (isAhead) m_hasNews = true;
-        return isAhead;
-    });
+        // A list of scores is to hold the player's own.
+        const bool isForItsSite = isDownload && running.m_lane == HTTPRequest::kUploads &&
+                                  GetSite(running.m_url) == GetSite(request.m_url);
+        return running.m_lane == request.m_lane || isForItsSite;
+    };
+    return std::ranges::count_if(m_running, isInTheWay) < (isDownload ? m_maxChannels.load() : 1);
 }
 
 void HTTPClient::Start(Transfers::iterator transfer) {

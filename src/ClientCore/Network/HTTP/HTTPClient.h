@@ -75,9 +75,6 @@ public:
 
 private:
     friend class HTTPRequest;
-    /// So long, a download lets uploads to its server go first: a list of scores is to hold the player's own.
-    static constexpr std::chrono::seconds kPatience{2};
-    static constexpr int kRetryMilliseconds = 50;
     using Transfers = std::list<std::unique_ptr<HTTPTransfer>>;
 
     uint32_t CountRequests(bool areRunning) const;
@@ -91,8 +88,7 @@ private:
     void UpdateCookies();
     void StopTransfers();
     void StartTransfers();
-    /// Whether none that runs is in the request's way.
-    bool HasRoom(const HTTPRequest& request);
+    bool HasRoom(const HTTPRequest& request) const;
     void Start(Transfers::iterator transfer);
     void Finish(Transfers::iterator transfer, int result);
     void End(Transfers& list, Transfers::iterator transfer);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -27,7 +26,7 @@ public:
         kCancelled,
     };
     enum Type : uint8_t { kGet, kDataPost, kFilePost };
-    /// A request only waits for those before it in its lane. Downloads go some at a time, others one by one.
+    /// The requests of a lane go one by one; downloads some at a time, counting the uploads to their site.
     enum Lane : uint8_t {
         kDownloads,
         kUploads,
@@ -117,7 +116,6 @@ private:
 
     /// While it is sent.
     HTTPClient* m_client = nullptr;
-    std::chrono::steady_clock::time_point m_sendTime;
     /// Null for libcurl.
     std::shared_ptr<const HTTPHostTransport> m_hostTransport;
     EngineCore::String m_referer;
