@@ -174,7 +174,7 @@ bool QMBINHost::Admit(Peer& peer, uint32_t userID) {
     const bool hasKey = former && former->key == peer.key;
     if (hasKey || (former && former->link->GetAddress() == peer.link->GetAddress())) {
         const bool isSilent = former->lastHeard <= peer.lastHeard;
-        const bool isGone = former->link->GetState() == QMBINLink::kClosed ||
+        const bool isGone = hasKey || former->link->GetState() == QMBINLink::kClosed ||
                             (isSilent && m_now - peer.lastHeard >= kRetrySeconds * kMostRetries);
         // A user may come back before the loss is noticed. It may also be somebody else behind the same
         // router: then the user at the former link answers.
@@ -194,7 +194,7 @@ bool QMBINHost::Admit(Peer& peer, uint32_t userID) {
         while (userID == 0 || userID == m_userID || GetPeer(userID));
         m_game.AddNewGameUser(userID, 0);
     }
-    if (isNew || !hasKey) {
+    if (!hasKey) {
         std::random_device random;
         peer.key = uint64_t(random()) << 32 | random();
     }

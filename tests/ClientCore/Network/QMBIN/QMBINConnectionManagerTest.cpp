@@ -367,14 +367,14 @@ TEST_F(QMBINConnectionManagerTest, KnowsWhoComesBack) {
     again.Send(QMBINFrame::kUserMessage, 6, 100, MakeEvent("onHit", 100));
     EXPECT_EQ(ExpectEvent(known, 100), 6);
 
-    // From another address, only the user has the key.
+    // From another address, only the user has the key. Nobody waits for a line that nobody uses any more.
     const Bytes key = Expect(again, QMBINFrame::kKey, 6)->content;
-    { const Stranger lost = std::move(again); }
     for (const bool isUser : {false, true}) {
         Stranger mover(port, 3);
         mover.Send(QMBINFrame::kSystem, 6, QMBINFrame::kKey, isUser ? key : Bytes(key.size()));
         mover.Send(QMBINFrame::kSystem, 6, QMBINFrame::kConnect, ToBytes(77u));
         Expect(mover, QMBINFrame::kConnect, isUser ? 6 : 10);
+        EXPECT_TRUE(RunUntil([&] { return again.IsClosed() == isUser; }));
     }
 }
 
