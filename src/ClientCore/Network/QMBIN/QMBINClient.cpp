@@ -193,11 +193,15 @@ void QMBINClient::Update() {
         std::erase_if(m_peers, [&](const auto& peer) { return peer.get() == m_voicePeer; });
         m_voicePeer = nullptr;
     }
-    if (m_peer.link->GetState() == QMBINLink::kClosed) return UpdateLostLink();
-    if (!m_isAdmitted && m_now >= kAnswerSeconds) {
-        Log::WarningF(Log::kNetwork, "No answer from %s:%d", m_host.GetText(), m_port);
+    const bool isClosed = m_peer.link->GetState() == QMBINLink::kClosed;
+    // The host of another game says nothing, and hangs up after a while.
+    if (!m_isAdmitted && m_now >= (isClosed ? kIdleSeconds : kAnswerSeconds)) {
+        Log::WarningF(Log::kNetwork, "No answer from %s:%d, which may be in another game", m_host.GetText(),
+                      m_port);
         m_isOver = true;
+        return;
     }
+    if (isClosed) return UpdateLostLink();
     if (!m_isAdmitted || m_now < m_nextPing) return;
     m_nextPing = m_now + kIdleSeconds;
     // A host that has stopped keeps its connections.
@@ -211,11 +215,7 @@ void QMBINClient::UpdateLostLink() {
         m_isLost = true;
         m_lossTime = m_now;
         // Games learn it by the server's status, and may try for ever.
-        if (m_isAdmitted)
-            Log::MessageF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
-        else
-            Log::WarningF(Log::kNetwork, "%s:%d lets nobody in: there is no host, or one of another game",
-                          m_host.GetText(), m_port);
+        Log::MessageF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
         MissServer();
     } else if (m_now >= m_lossTime + kRetrySeconds) {
         m_isLost = false;
