@@ -37,6 +37,7 @@ public:
     void Stop() { m_isStopped = true; }
     bool IsPaused() const { return m_isPaused && IsPlaying(); }
     void SetPaused(bool paused) { m_isPaused = paused; }
+    bool IsLooping() const { return m_source && m_source->isLooping; }
     void SetLooping(bool looping) {
         if (m_source) m_source->isLooping = looping;
     }
@@ -56,6 +57,8 @@ public:
     /// From 0 to 1: where too many want to be heard, the lower ones make room.
     static constexpr float kMiddlePriority = 0.5f;
     float priority = kMiddlePriority;
+    /// A loop that has made room goes on unheard.
+    bool isWaiting = false;
 
     // The device turns these into the gain, once a frame.
 

@@ -80,6 +80,7 @@ void SNDDevice::Update() {
     UpdateCapture();
     SaveRecording(false);
     bool hasMusic = false;
+    SNDChannel* waiting = nullptr;
     for (uint32_t i = m_channels.GetCount(); i-- > 0;) {
         const Channel channel = m_channels[i];
         if (channel->HasEnded()) {
@@ -90,11 +91,16 @@ void SNDDevice::Update() {
         }
         UpdateGain(*channel);
         hasMusic |= channel->IsMusic() && channel->IsPlaying();
+        if (channel->isWaiting && channel->IsPlaying() &&
+            !(waiting && waiting->priority >= channel->priority))
+            waiting = channel.get();
     }
+    if (waiting) waiting->isWaiting = !MakeRoom(waiting->priority);
     if (std::exchange(m_hasMusic, hasMusic) != hasMusic) Host::NotifyMusicPlaying(hasMusic);
 }
 
 void SNDDevice::UpdateGain(SNDChannel& channel) const {
+    if (channel.isWaiting) return channel.SetGain(0);
     channel.SetGain(Math::Saturate(channel.volume) * m_gameVolume *
                     (channel.IsMusic() ? m_musicsVolume : m_soundsVolume) *
                     SNDChannel::GetAttenuation(channel.placement, m_listener));
@@ -127,7 +133,8 @@ bool SNDDevice::MakeRoom(float priority) const {
     uint32_t count = 0;
     SNDChannel* least = nullptr;
     for (const Channel& channel : m_channels) {
-        if (!channel->GetResource() || channel->IsMusic() || !channel->IsPlaying()) continue;
+        if (!channel->GetResource() || channel->IsMusic() || !channel->IsPlaying() || channel->isWaiting)
+            continue;
         ++count;
         // Of equals, the quietest is missed least.
         const auto getRank = [](const SNDChannel& c) { return std::pair(c.priority, c.GetGain()); };
@@ -135,7 +142,9 @@ bool SNDDevice::MakeRoom(float priority) const {
     }
     if (count < kMaxSounds) return true;
     if (!(least->priority < priority)) return false;
-    least->Stop();
+    // Games begin a loop once, and count on it.
+    least->isWaiting = least->IsLooping();
+    if (!least->isWaiting) least->Stop();
     return true;
 }
 

@@ -277,11 +277,24 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
     device.Reset();
     std::vector<SNDDevice::Channel> channels;
     for (uint32_t i = 0; i < SNDDevice::kMaxSounds; ++i)
-        channels.push_back(device.PlaySound(tone, i == 7 ? 0.01f : 0.02f, true, {}, i < 5 ? 0.8f : 0.3f));
+        channels.push_back(device.PlaySound(tone, i == 7 ? 0.01f : 0.02f, false, {}, i < 5 ? 0.8f : 0.3f));
     EXPECT_FALSE(device.PlaySound(tone, 1, false, {}, 0.3f));
     EXPECT_TRUE(channels[7]->IsPlaying());
     EXPECT_TRUE(device.PlaySound(tone, 1, false, {}, 0.4f));
     for (uint32_t i = 0; i < SNDDevice::kMaxSounds; ++i) EXPECT_EQ(channels[i]->IsPlaying(), i != 7) << i;
+
+    // A loop only falls silent, and is heard again afterwards.
+    device.Reset();
+    const SNDDevice::Channel loop = device.PlaySound(tone, 1, true, {}, 0.3f);
+    for (uint32_t i = 1; i < SNDDevice::kMaxSounds; ++i) device.PlaySound(tone, 0, true);
+    ListenLater(0.3);
+    const SNDDevice::Channel shot = device.PlaySound(tone, 0, true);
+    EXPECT_TRUE(loop->IsPlaying());
+    EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
+    EXPECT_THAT(Listen(0.3), Each(0));
+    shot->Stop();
+    EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
+    EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.02);
 
     // Sounds of a single frame, by the thousands.
     device.Reset();
