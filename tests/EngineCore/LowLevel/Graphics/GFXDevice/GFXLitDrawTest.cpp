@@ -338,7 +338,7 @@ TEST_F(GFXLitDrawTest, WhatIsSeenThroughASurfaceIsMultipliedOnce) {
     device->AddProjector(&projector);
     for (const auto type : {GFXProjector::kMultiply, GFXProjector::kDoubleMultiply}) {
         projector.blendType = type;
-        for (const uint32_t picture : {0x000000FFu, 0x183050FFu, 0x60A0FFFFu}) {
+        for (const uint32_t picture : {0x000000A0u, 0x4060FFB0u}) {
             map = MakeTexture(picture).Get();
             device->Clear(true, true, true, kBackground);
             device->Draw({.material = material});
@@ -348,6 +348,11 @@ TEST_F(GFXLitDrawTest, WhatIsSeenThroughASurfaceIsMultipliedOnce) {
                 EXPECT_TRUE(IsNear(GetDrawnColor(), ground)) << int(type) << ", " << picture;
             }
         }
+        // Before a sky, on which no picture falls, what is nearly invisible stays so.
+        map = MakeTexture(0x000000FF).Get();
+        device->Clear(true, true, true, GFXColor(0xFFFFFFFF));
+        device->Draw({.material = material, .opacity = 0.02f});
+        EXPECT_TRUE(IsNear(GetDrawnColor(), 0xFFFFFFFF, 30)) << int(type);
     }
 }
 
