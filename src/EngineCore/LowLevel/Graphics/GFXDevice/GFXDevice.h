@@ -160,6 +160,8 @@ public:
     struct TextureState {
         bool hasMipmaps = false;
         bool canWrap = false;
+        /// Transparent, and so is all that lies beyond it.
+        bool hasClearBorder = false;
         GFXDeviceContext::Sampling sampling;
     };
     /// Null for a texture that is not the device's.

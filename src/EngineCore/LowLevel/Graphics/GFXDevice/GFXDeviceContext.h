@@ -206,6 +206,8 @@ public:
     bool EndScene();
     /// All of the surface, or a part of it.
     void Clear(bool color, bool depth, bool stencil, GFXColor value, const Viewport* part = nullptr);
+    /// Whatever follows changes only this part. Null ends that.
+    void Clip(const Viewport* part);
     /// Shows what was drawn. Without anything new it waits as long, and the last picture stays.
     void Swap();
     void Flush();

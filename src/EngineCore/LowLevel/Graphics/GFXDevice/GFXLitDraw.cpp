@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "EngineCore/LowLevel/Core/Box.h"
+#include "EngineCore/LowLevel/Core/Frustum.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXTexture.h"
@@ -163,8 +165,35 @@ void GFXLitDraw::DrawProjector(const GFXProjector& projector) {
                               m_material.baseMapAlphaMode <= GFXMaterial::kAlphaIsTested &&
                               FindTexture(GFXMaterial::kBaseMap)->HasAlpha();
     if (m_opacity < 1 || mayHaveHoles) draw.m_surface = this;
+    const Context::Viewport reach = FindReach(projector);
+    m_context.Clip(&reach);
     draw.DrawPass({}, {}, true);
+    m_context.Clip(nullptr);
     material.maps[GFXMaterial::kBaseMap] = nullptr;
+}
+
+GFXDeviceContext::Viewport GFXLitDraw::FindReach(const GFXProjector& projector) const {
+    const Context::Viewport& screen = m_context.viewport;
+    const GFXTexture* picture = projector.map->GetTexture(m_device.GetTime());
+    const auto* texture = picture ? m_device.FindTextureState(picture->GetDeviceTexture()) : nullptr;
+    Frustum frustum;
+    frustum.Setup(projector.viewMatrix, projector.projectionMatrix);
+    Vector3 corners[8];
+    if (!texture || !texture->hasClearBorder || !frustum.GetCorners(corners)) return screen;
+    const Matrix44 toScreen = m_context.projectionMatrix * m_context.viewMatrix;
+    Box reach = Box::Nothing();
+    for (const Vector3& corner : corners) {
+        const Vector4 place = toScreen.TransformVector44(Vector4(corner, 1));
+        // Beside the viewer, or behind.
+        if (place.w < Math::kEpsilon) return screen;
+        reach.Extend(Vector3(place.x, place.y, 0) / place.w);
+    }
+    const auto toPixels = [](float place, int32_t size) {
+        return int32_t(Math::Saturate(place / 2 + 0.5f) * float(size));
+    };
+    const int32_t left = toPixels(reach.min.x, screen.width), bottom = toPixels(reach.min.y, screen.height);
+    return {screen.x + left, screen.y + bottom, toPixels(reach.max.x, screen.width) + 1 - left,
+            toPixels(reach.max.y, screen.height) + 1 - bottom};
 }
 
 /// What is there is multiplied by them, with its light and the pictures of projectors.

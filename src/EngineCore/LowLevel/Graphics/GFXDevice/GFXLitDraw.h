@@ -31,6 +31,8 @@ private:
     bool DrawLights();
     bool LowerLightLimits();
     void DrawProjector(const GFXProjector& projector);
+    /// The part of the screen outside of which its picture changes nothing.
+    Context::Viewport FindReach(const GFXProjector& projector) const;
     void DrawMoreShadows();
     bool DrawPass(Lights dirLights, Lights pointLights, bool isAdditive);
 

@@ -356,6 +356,56 @@ TEST_F(GFXLitDrawTest, WhatIsSeenThroughASurfaceIsMultipliedOnce) {
     }
 }
 
+/// Only the part of the screen that they reach is drawn again.
+TEST_F(GFXLitDrawTest, PicturesWithClearBordersAreSeenWhole) {
+    constexpr uint16_t kSide = 8;
+    uint32_t texels[kSide][kSide] = {};
+    for (int row = 1; row < kSide - 1; ++row) std::fill_n(texels[row] + 1, kSide - 2, 0xFF0000FF);
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(texels);
+    const Ref<GFXTexture> picture = GFXTexture::CreateTemporary();
+    const Ref<GFXMaterial> material = MakeMaterial();
+    GFXTextureMap map;
+    map = picture.Get();
+    GFXProjector projector;
+    projector.near = 0.5f;
+    projector.far = 5;
+    projector.color = kFullLight;
+    projector.map = &map;
+    projector.projectionMatrix.CreatePersp(0.2f, 0.2f, 0.5f, 5);
+    device->AddProjector(&projector);
+    Matrix44 lens;
+    lens.CreatePersp(0.6f, 0.5f, 0.1f, 10);
+    device->SetProjMatrix(lens);
+
+    std::minstd_rand random;
+    const auto getView = [&] {
+        std::uniform_real_distribution<float> any(-0.3f, 0.3f);
+        Quaternion rotation;
+        rotation.SetAngles(any(random), any(random), any(random));
+        Matrix44 placement, view;
+        placement.CreateTransfo({0.5f + any(random), 0.5f + any(random), 1.5f + any(random)}, rotation, 1);
+        view.SetInverse(placement);
+        return view;
+    };
+    const auto draw = [&] {
+        device->Clear(true, true, true, kBackground);
+        device->Draw({.material = material});
+        return ReadPixels();
+    };
+    int seenCount = 0;
+    for (int i = 0; i < 20; ++i) {
+        device->SetViewMatrix(getView());
+        projector.viewMatrix = getView();
+        picture->CreateColor32(kSide, kSide, GFXTexture::kStatic, bytes);
+        const Testing::Picture drawn = draw();
+        // Nobody looks at the border of a picture that changes.
+        picture->UpdateData(bytes);
+        ASSERT_TRUE(IsSame(drawn, draw(), 0)) << i;
+        seenCount += std::count(drawn.pixels.begin(), drawn.pixels.end(), 0xFF0000FF) > 100;
+    }
+    EXPECT_GT(seenCount, 8);
+}
+
 TEST_F(GFXLitDrawTest, FogHidesWhatIsFarOrLow) {
     const Ref<GFXMaterial> material = MakeMaterial();
     material->diffuse = GFXColor(0xFFFFFFFF);

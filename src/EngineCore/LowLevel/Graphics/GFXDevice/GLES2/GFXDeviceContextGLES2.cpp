@@ -258,13 +258,15 @@ void GFXDeviceContext::Clear(bool color, bool depth, bool stencil, GFXColor valu
                  value.GetAlpha() / 255.f);
     glClearDepthf(1);
     glClearStencil(0);
-    if (part) {
-        glScissor(part->x, part->y, part->width, part->height);
-        glEnable(GL_SCISSOR_TEST);
-    }
+    if (part) Clip(part);
     glClear((color ? GL_COLOR_BUFFER_BIT : 0) | (depth ? GL_DEPTH_BUFFER_BIT : 0) |
             (stencil ? GL_STENCIL_BUFFER_BIT : 0));
-    if (part) glDisable(GL_SCISSOR_TEST);
+    if (part) Clip(nullptr);
+}
+
+void GFXDeviceContext::Clip(const Viewport* part) {
+    if (part) glScissor(part->x, part->y, part->width, part->height);
+    Switch(GL_SCISSOR_TEST, part);
 }
 
 void GFXDeviceContext::Swap() {

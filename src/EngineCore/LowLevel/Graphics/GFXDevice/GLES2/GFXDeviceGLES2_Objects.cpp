@@ -104,6 +104,17 @@ size_t GFXDevice::GetTextureLevelSize(ImageUtils::Format format, uint32_t width,
     return ImageUtils::GetCompressedSize(format, width, height);
 }
 
+static bool HasClearBorder(const uint8_t* texels, uint32_t width, uint32_t height) {
+    const auto isClear = [&](uint32_t x, uint32_t y) { return texels[(y * width + x) * 4 + 3] == 0; };
+    for (uint32_t x = 0; x < width; ++x) {
+        if (!isClear(x, 0) || !isClear(x, height - 1)) return false;
+    }
+    for (uint32_t y = 0; y < height; ++y) {
+        if (!isClear(0, y) || !isClear(width - 1, y)) return false;
+    }
+    return true;
+}
+
 bool GFXDevice::CreateHardwareTexture2D(uint32_t& name, ImageUtils::Format format, uint32_t width,
                                         uint32_t height, uint32_t levels, const void* data, size_t size) {
     name = 0;
@@ -153,7 +164,10 @@ bool GFXDevice::CreateHardwareTexture2D(uint32_t& name, ImageUtils::Format forma
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-    m_textureStates.Add(name, {levels > 1, isPowerOfTwo || m_capabilities.nonPowerOfTwoWrapping, sampling});
+    const bool hasClearBorder = data && format == ImageUtils::kRGBA &&
+                                HasClearBorder(static_cast<const uint8_t*>(data), width, height);
+    const bool canWrap = isPowerOfTwo || m_capabilities.nonPowerOfTwoWrapping;
+    m_textureStates.Add(name, {levels > 1, canWrap, hasClearBorder, sampling});
     return true;
 }
 
@@ -164,6 +178,7 @@ bool GFXDevice::UpdateHardwareTexture2D(uint32_t name, uint32_t level, uint32_t 
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glTexSubImage2D(GL_TEXTURE_2D, GLint(level), GLint(x), GLint(y), GLsizei(width), GLsizei(height),
                     format == ImageUtils::kRGB ? GL_RGB : GL_RGBA, GL_UNSIGNED_BYTE, data);
+    if (TextureState* state = FindTextureState(name)) state->hasClearBorder = false;
     return true;
 }
 

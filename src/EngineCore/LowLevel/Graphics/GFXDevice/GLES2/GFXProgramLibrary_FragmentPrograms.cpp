@@ -435,8 +435,9 @@ void main()
     float share = clamp((alpha - uFPCustom9.x) * uFPCustom9.y, 0.0, 1.0) * uFPCustom9.z;
     gl_FragColor.a *= share;
     if (uFPCustom8.x > 0.0) {
-        // What is seen through the surface was multiplied before. So that both look the same, the surface gets more of
-        // the picture than its share. But what is nearly invisible must not be black before a sky that has none.
+        // What is seen through the surface was multiplied before. So that both look the same, the surface gets
+        // more of the picture than its share. But what is nearly invisible must not be black before a sky that
+        // has none.
         vec3 left = max(gl_FragColor.rgb / uFPCustom8.x, 0.25);
         gl_FragColor.rgb = mix(uFPCustom8.xxx, gl_FragColor.rgb, share / mix(left, vec3(1.0), share));
     }
