@@ -36,8 +36,10 @@ void HUDTree::SetCursorPosition(const Vector2& position) {
     if (!device) return;
     // The cursor may have been hidden just now.
     SetCursorShape(m_cursorShape);
-    m_input.isCursorPlaced = !device->SetMousePos(position);
-    if (!m_input.isCursorPlaced) m_input.cursorPosition = device->GetMousePos();
+    device->SetMousePos(position);
+    // Elsewhere, the next move may be the pointer's way to its new place, or back.
+    m_input.isCursorPlaced = !device->IsPointerHeld();
+    if (device->IsPointerHeld()) m_input.cursorPosition = device->GetMousePos();
 }
 
 void HUDTree::SetCursorShape(uint8_t shape) {

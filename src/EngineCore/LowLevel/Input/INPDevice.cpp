@@ -66,7 +66,7 @@ void INPDevice::Update() {
     m_mouseWheel = std::exchange(m_nextMouseWheel, 0);
     m_changedKeys.Clear();
     // A game that looks around has brought the mouse back. In any other, it may leave the window.
-    if (!IsMousePosInsideWindow()) LetPointerGo();
+    if (m_isVirtualMouseHandled || !IsMousePosInsideWindow()) LetPointerGo();
     if (!std::exchange(m_areKeysTaken, false)) DropKeyboardEvents();
     while (m_mouseEvents.GetCount() > 0) {
         const MouseEvent event = m_mouseEvents[0];
@@ -80,12 +80,12 @@ void INPDevice::Update() {
     UpdateJoypads();
 }
 
-bool INPDevice::SetMousePos(const Vector2& position) {
+void INPDevice::SetMousePos(const Vector2& position) {
     // Neither a finger nor a script's mouse has a pointer.
     const bool isFinger = m_fingers[0].isDown && m_physicalMouseButtons == 0;
     if (!m_canPlacePointer || m_isVirtualMouseHandled || isFinger) {
         m_mousePos = position;
-        return false;
+        return;
     }
     // Nobody misses a hidden one. While SDL holds it, every move is told, also those beyond the screen.
     if (m_cursorShape == kCursorShapeNone && !m_isPointerHeld)
@@ -102,11 +102,20 @@ bool INPDevice::SetMousePos(const Vector2& position) {
     const Vector2 place = PointToScreen(x, y), jump = place - std::exchange(m_mousePos, place);
     for (uint32_t i = 0; i < m_mouseEvents.GetCount(); ++i) m_mouseEvents[i].position += jump;
     SDL_WarpMouseInWindow(window, x, y);
-    return true;
 }
 
 void INPDevice::LetPointerGo() {
     if (std::exchange(m_isPointerHeld, false)) SDL_SetRelativeMouseMode(SDL_FALSE);
+}
+
+void INPDevice::EnablePointerPlacing(bool enabled) {
+    m_canPlacePointer = enabled;
+    if (!enabled) LetPointerGo();
+}
+
+void INPDevice::Pause(bool paused) {
+    m_isPaused = paused;
+    if (paused) LetPointerGo();
 }
 
 bool INPDevice::IsMousePosInsideWindow() const {

@@ -100,20 +100,22 @@ public:
     /// Takes an `SDL_Window`; without one, there is no input. Positions are told within the rectangle, which
     /// is in pixels.
     virtual void SetWindow(void* window, uint16_t left, uint16_t top, uint16_t width, uint16_t height);
-    /// Whether the pointer goes where a game puts the mouse. For games that have the whole window.
-    void EnablePointerPlacing(bool enabled) { m_canPlacePointer = enabled; }
+    /// Whether the pointer goes where a game puts the mouse. For games that have the whole window, and the
+    /// focus.
+    void EnablePointerPlacing(bool enabled);
     void Update() override;
     /// What is pressed meanwhile doesn't count; what is released does.
-    void Pause(bool paused) override { m_isPaused = paused; }
+    void Pause(bool paused) override;
     void Reset() override;
 
     // The pointer. A script may put a virtual mouse in the place of the real one.
 
     bool IsMouseHandled() const { return m_windowID != 0 || m_isVirtualMouseHandled; }
     const Vector2& GetMousePos() const { return m_isVirtualMouseHandled ? m_virtualMousePos : m_mousePos; }
-    /// True when the mouse goes on from there. Otherwise it comes back with its next move.
-    bool SetMousePos(const Vector2& position);
-    /// While a game looks around, the mouse has no edge to stop at.
+    /// While the cursor is hidden, it goes on from there without end. Otherwise the pointer may stay where it
+    /// was.
+    void SetMousePos(const Vector2& position);
+    /// Whether the mouse has no edge to stop at.
     bool IsPointerHeld() const { return m_isPointerHeld; }
     bool IsMousePosInsideWindow() const;
     /// Bit n: button n is down.

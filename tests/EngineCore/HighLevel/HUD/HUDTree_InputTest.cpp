@@ -476,11 +476,21 @@ TEST_F(HUDTree_InputTest, LooksAroundWithoutEnd) {
     RunFrame();
     EXPECT_FALSE(s_isPointerHeld);
 
-    m_tree.SetCursorPosition({0, 0});
-    EXPECT_TRUE(s_isPointerHeld);
-    m_tree.isCursorVisible = true;
-    RunFrame();
-    EXPECT_FALSE(s_isPointerHeld);
+    const std::function<void()> kReasonsToLetGo[] = {
+        [&] { m_device.Pause(true); },
+        [&] { m_device.EnablePointerPlacing(false); },
+        [&] { m_device.EnableVirtualMouseHandling(true); },
+        [&] { m_tree.isCursorVisible = true; },
+    };
+    for (const auto& letGo : kReasonsToLetGo) {
+        m_device.EnablePointerPlacing(true);
+        m_device.EnableVirtualMouseHandling(false);
+        m_tree.SetCursorPosition({0, 0});
+        EXPECT_TRUE(s_isPointerHeld);
+        letGo();
+        RunFrame();
+        EXPECT_FALSE(s_isPointerHeld);
+    }
 }
 
 TEST_F(HUDTree_InputTest, ScriptsChooseEvents) {
