@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <string>
@@ -68,6 +69,9 @@ int main(int argc, char** argv) {
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     // What scripts print comes at once, and in its place among the warnings, also through a pipe.
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    // Whoever reads it may end first, as "tee" does at Ctrl+C, and the game still has to save. Unlike SIG_IGN,
+    // a handler isn't inherited by programs that the player starts.
+    std::signal(SIGPIPE, [](int) {});
 
     const std::string title = std::filesystem::path(argv[0]).filename();
     const std::string dataFolder = Host::GetDataFolder();

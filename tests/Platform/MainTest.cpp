@@ -152,6 +152,17 @@ TEST_F(MainTest, EndsThoughAScriptDoesNot) {
         128 + SIGTERM);
 }
 
+TEST_F(MainTest, SavesThoughNobodyHearsItAnyMore) {
+    const std::string pack = m_folder / "Wrong.qmk", out = m_folder / "out";
+    Build(pack,
+          "function Main.onInit ( )\n    print ( 1 )\nend\n"
+          "function Main.onApplicationWillQuit ( )\n    print ( 2 )\n    log.message ( \"saved\" )\nend\n");
+    std::filesystem::remove(out);
+    ASSERT_EQ(mkfifo(out.c_str(), 0600), 0);
+    EXPECT_EQ(Run(CORVANE_PROGRAM, "'" + pack + "'", "head -1 '" + out + "' >/dev/null; kill $!;"), 0);
+    EXPECT_NE(m_folder.Read("data/corvane/VRNClient.log").find("saved"), std::string::npos);
+}
+
 TEST_F(MainTest, EndsThoughTheSoundDeviceStandsStill) {
     // Nobody reads what it plays, and the pipe is soon full.
     const std::string pipe = m_folder / "pipe";
