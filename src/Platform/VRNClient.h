@@ -52,7 +52,8 @@ VRNCLIENT_API bool VRNClient_OpenWindow(const char* title, int width, int height
  * that it needs, and has nothing to put back but the frame buffer. */
 VRNCLIENT_API void VRNClient_SetGraphicContainer(void* container, int left, int top, int right, int bottom);
 /* Where mouse and keys are the game's. Of a window that came by SDL_CreateWindowFrom, SDL hears only what the
- * program selects by XSelectInput on SDL's display, and keys only after XSetInputFocus. */
+ * program selects by XSelectInput on SDL's display, and keys only after XSetInputFocus. GTK keeps to itself
+ * what its own windows hear: there the game needs a native child window. */
 VRNCLIENT_API void VRNClient_SetInputContainer(void* container, int left, int top, int right, int bottom);
 VRNCLIENT_API void VRNClient_SetFullscreen(bool fullscreen);
 
