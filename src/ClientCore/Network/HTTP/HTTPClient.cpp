@@ -165,8 +165,11 @@ void HTTPClient::RunOneFrame() {
         // An earlier callback may have cancelled it.
         if (request->m_state == HTTPRequest::kCancelled) continue;
         request->m_state = request->m_succeeded ? HTTPRequest::kSucceeded : HTTPRequest::kFailed;
-        if (!request->m_succeeded) {
-            Log::WarningF(Log::kTransfer, "%s failed", GetPublicPart(request->GetURL()).GetText());
+        const String address = GetPublicPart(request->GetURL());
+        if (request->m_succeeded) {
+            m_failed.Remove(address);
+        } else if (m_failed.AddEmpty(address)) {
+            Log::WarningF(Log::kTransfer, "%s failed", address.GetText());
             Log::WarningF(Log::kTransfer, "%s", request->GetError().GetText());
         }
         // It may hold the request itself.

@@ -9,6 +9,7 @@
 #include "ClientCore/Network/HTTP/HTTPHostTransport.h"
 #include "ClientCore/Network/HTTP/HTTPRequest.h"
 #include "ClientCore/Network/NetworkWorker.h"
+#include "EngineCore/LowLevel/Core/HashTable.h"
 
 namespace Corvane::ClientCore {
 
@@ -97,6 +98,8 @@ private:
     const uint32_t m_idleSeconds;
     bool m_hasWorker = false;
     std::vector<RequestPtr> m_requests;
+    /// The addresses whose last request has failed. A game may ask in every frame: the log tells it once.
+    EngineCore::StringHashTable<bool> m_failed;
     bool m_usesCookies = true;
     EngineCore::String m_referer = kNoReferer;
     std::shared_ptr<const HTTPHostTransport> m_hostTransport;

@@ -9,9 +9,11 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
 
 #include "EngineCore/LowLevel/Core/EngineEnvironment.h"
 #include "EngineCore/LowLevel/Core/FileManager.h"
+#include "EngineCore/LowLevel/Core/HashTable.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 
 namespace Corvane::EngineCore {
@@ -59,9 +61,21 @@ bool CreateFile(const String& path, mode_t mode, const Buffer& data) {
     return close(file) == 0 && written;
 }
 
+/// Whether the log is to tell that a file couldn't be written. A game may save in every frame: once is
+/// enough, until it has worked again.
+bool IsNews(const String& path, bool written) {
+    // Never destroyed: other objects may still write files while the program ends.
+    static std::mutex& mutex = *new std::mutex;
+    static StringHashTable<bool>& unwritten = *new StringHashTable<bool>;
+    const std::lock_guard lock(mutex);
+    if (!written) return unwritten.AddEmpty(path);
+    unwritten.Remove(path);
+    return false;
+}
+
 /// Says what became of a write to everybody who has to know.
 bool Finish(const String& path, bool written) {
-    if (!written) Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
+    if (IsNews(path, written)) Log::WarningF(Log::kLoadSave, "Could not write file '%s'", path.GetText());
     if (FileManager* manager = FileManager::GetInstance()) manager->InvalidateEntry(path);
     return written;
 }

@@ -458,6 +458,9 @@ TEST_F(HTTPClientTest, LogsFailuresWithoutSecrets) {
     ASSERT_EQ(lines.size(), 2u);
     EXPECT_EQ(lines[0].second, "http://127.0.0.1:1/path failed");
     for (const auto& line : lines) EXPECT_EQ(line.second.find("secret"), std::string::npos);
+    // A game may ask in every frame.
+    Get("http://user:password@127.0.0.1:1/path?key=secret");
+    EXPECT_TRUE(log.Take().empty());
 }
 
 /// A server of one file by FTP, for one visitor.

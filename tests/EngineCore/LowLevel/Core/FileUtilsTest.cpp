@@ -82,6 +82,19 @@ TEST_F(FileUtilsTest, AFailedSaveLeavesWhatWasThere) {
                     Pair(Log::kLoadSave, "Could not write file '" + (m_folder / "taken/file/x") + "'")));
 }
 
+TEST_F(FileUtilsTest, ASaveThatFailsInEveryFrameIsToldOnce) {
+    for (int i = 0; i < 2; ++i) {
+        m_folder.Write("taken/file", "old");
+        for (int frame = 0; frame < 3; ++frame)
+            EXPECT_FALSE(FileUtils::SaveFileBuffer(At("taken"), MakeBuffer("new")));
+        EXPECT_EQ(m_log.Take().size(), 1u);
+        // It works again.
+        std::filesystem::remove_all(m_folder / "taken");
+        EXPECT_TRUE(FileUtils::SaveFileBuffer(At("taken"), MakeBuffer("new")));
+        std::filesystem::remove(m_folder / "taken");
+    }
+}
+
 /// Stands for a full disk.
 TEST_F(FileUtilsTest, AWriteThatStopsHalfwayLeavesTheOldFile) {
     m_folder.Write("file", "old");
@@ -99,7 +112,7 @@ TEST_F(FileUtilsTest, AWriteThatStopsHalfwayLeavesTheOldFile) {
     EXPECT_FALSE(appended);
     EXPECT_EQ(m_folder.Read("file"), "old");
     EXPECT_EQ(m_folder.Count(), 1u);
-    EXPECT_EQ(m_log.Take().size(), 2u);
+    EXPECT_EQ(m_log.Take().size(), 1u);
 }
 
 TEST_F(FileUtilsTest, FindsFilesAndFolders) {
