@@ -130,7 +130,8 @@ void NetworkManager::SendLogin(const std::shared_ptr<HTTPRequest>& request, cons
             m_status = isKnown ? NetworkInfos::kAvailable : NetworkInfos::kIdle;
     });
     request->SetMaxSize(kMaxAnswerSize);
-    request->SetLane(HTTPRequest::kLogins);
+    // It may bring an environment, which must not be from before a save that has ended.
+    request->SetLane(HTTPRequest::kEnvironments);
     m_httpClient.Send(request);
 }
 

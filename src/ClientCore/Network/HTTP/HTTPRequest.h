@@ -30,7 +30,6 @@ public:
     enum Lane : uint8_t {
         kDownloads,
         kUploads,
-        kLogins,
         kEnvironments,
     };
     /// Hears in the client's frame that the request has succeeded or failed.
