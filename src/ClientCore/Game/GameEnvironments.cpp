@@ -228,9 +228,10 @@ void GameEnvironments::WriteAll() {
 }
 
 bool GameEnvironments::LoadFile(GamePlayer& user, const String& name, const Pattern& pattern) {
+    // Even if it isn't there: then the account begins anew.
+    SetOwner(user, GetAccountID());
     const Path path = GetPath(name);
     if (Read(path) != SavedEnvironment::kThere) return false;
-    SetOwner(user, GetAccountID());
     Known& known = m_known[path];
     known.saved->GiveToUser(user, GetNames(pattern), known.missed);
     if (pattern) return true;

@@ -208,6 +208,17 @@ TEST_F(GameEnvironmentsTest, AnotherAccountBeginsWithItsOwn) {
     EXPECT_EQ(GetNumbers(), "level=1 lives=5 ");
     EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
     EXPECT_EQ(GetNumbers(), "level=1 lives=5 score=10 ");
+
+    // Somebody who has saved nothing was here last.
+    m_environments.SetAccountID(14);
+    m_manager.SetGame(nullptr);
+    m_environments.SetAccountID(0);
+    m_manager.SetGame(m_game);
+    GetUser().RemoveAllEnvironmentVariables();
+    EXPECT_FALSE(m_game->LoadCurrentPlayerEnvironment("One"));
+    SetNumber("score", 1);
+    m_environments.SetAccountID(13);
+    EXPECT_EQ(GetNumbers(), "level=1 score=10 ");
 }
 
 TEST_F(GameEnvironmentsTest, WhatAGameIsGivenStaysForAll) {
