@@ -100,8 +100,11 @@ void GameEnvironments::SetAccountID(uint32_t id) {
 
 uint32_t GameEnvironments::GetAccountID() const {
     // A login may be for a session alone, in the middle of a game that goes on with what the device has.
-    const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
-    return m_accountID && hasServer ? m_accountID : m_lastAccountID;
+    return m_accountID && HasServer() ? m_accountID : m_lastAccountID;
+}
+
+bool GameEnvironments::HasServer() const {
+    return m_game && !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
 }
 
 void GameEnvironments::UpdateAccount() {
@@ -210,6 +213,7 @@ void GameEnvironments::WriteAll() {
         // The other variables stay as they were saved.
         const bool isKnown = Change(path, [&](SavedEnvironment& file) {
             file.TakeFromUser(unwritten.content.variables, unwritten.names, known.missed);
+            if (path.own == path.former && !HasServer()) file.ForgetRemoved();
             file.title = unwritten.content.title;
             file.description = unwritten.content.description;
         });
@@ -287,8 +291,7 @@ bool GameEnvironments::TakeXML(const XMLNode& environment) {
     GamePlayer* user = number == m_accountID ? m_game->GetCurrentPlayer() : m_game->GetPlayer(number);
     if (id.IsEmpty() || !user) return true;
     const String name = MessageBuilder::GetAttribute(environment, {"n", "name"});
-    const bool hasServer = !m_game->GetCurrentPlayerEnvironmentURL().IsEmpty();
-    if (!hasServer || name.IsEmpty() || user != m_game->GetCurrentPlayer()) {
+    if (!HasServer() || name.IsEmpty() || user != m_game->GetCurrentPlayer()) {
         MessageBuilder::GamePlayerEnvironmentLoad(environment, *user);
         // It may say which pack a loader is to launch, whoever logs in.
         if (!m_ownerID && user == m_game->GetCurrentPlayer()) m_beginning = user->GetEnvironment();

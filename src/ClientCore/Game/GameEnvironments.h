@@ -93,6 +93,7 @@ private:
 
     /// Of the game that runs. Ends with '/'.
     EngineCore::String GetFolder() const;
+    bool HasServer() const;
     /// Null when another game is played, or none.
     EngineCore::GamePlayer* GetPlayer(const Path& path) const;
     /// Notices when another account plays.

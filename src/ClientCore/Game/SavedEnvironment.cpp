@@ -108,11 +108,6 @@ bool IsFormer(const SavedEnvironment::FormerValues& values, const String& name, 
     return former && std::ranges::any_of(*former, [&](const AIVariable& one) { return AreSame(one, value); });
 }
 
-/// Whether an unsent variable is new, and hasn't gone out.
-bool IsOnlyHere(const Array<AIVariable>& former) {
-    return IsNone(former[0]) && former.GetCount() <= 2;
-}
-
 void AddFormerValue(Array<AIVariable>& former, const AIVariable& value) {
     if (AreSame(former.GetLast(), value)) return;
     former.Add(value);
@@ -231,12 +226,6 @@ SavedEnvironment::FileState SavedEnvironment::Load(const String& path) {
         }
     }
     if (file.HasOverrun()) return kDamaged;
-    // What earlier players have sent of a new variable stands there once.
-    for (uint32_t i = 0; i < loaded.unsent.GetCount(); ++i) {
-        const AIVariable& own = GetValue(loaded.variables, loaded.unsent.GetKeyAt(i));
-        Array<AIVariable>& former = loaded.unsent.GetValueAt(i);
-        if (former.GetCount() == 2 && IsNone(former[0]) && AreSame(former[1], own)) former.Add(own);
-    }
     *this = std::move(loaded);
     return kThere;
 }
@@ -291,9 +280,6 @@ void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& 
         }
         Set(variables, name, user.Get(name));
     }
-    // What was never anywhere else leaves no trace.
-    for (uint32_t i = unsent.GetCount(); i-- > 0;)
-        if (IsOnlyHere(unsent.GetValueAt(i)) && !variables.Contains(unsent.GetKeyAt(i))) unsent.RemoveAt(i);
 }
 
 void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNames& names,
@@ -328,12 +314,13 @@ void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNam
 }
 
 void SavedEnvironment::NoteSent() {
-    for (uint32_t i = 0; i < unsent.GetCount(); ++i) {
-        const AIVariable& own = GetValue(variables, unsent.GetKeyAt(i));
-        Array<AIVariable>& former = unsent.GetValueAt(i);
-        if (IsOnlyHere(former)) former = {AIVariable(), former.GetCount() == 1 ? own : former[1], own};
-        AddFormerValue(former, own);
-    }
+    for (uint32_t i = 0; i < unsent.GetCount(); ++i)
+        AddFormerValue(unsent.GetValueAt(i), GetValue(variables, unsent.GetKeyAt(i)));
+}
+
+void SavedEnvironment::ForgetRemoved() {
+    for (uint32_t i = unsent.GetCount(); i-- > 0;)
+        if (!variables.Contains(unsent.GetKeyAt(i))) unsent.RemoveAt(i);
 }
 
 void SavedEnvironment::ForgetServer() {

@@ -62,8 +62,8 @@ struct SavedEnvironment {
     EngineCore::String description;
     Variables variables;
     /// Of those that no server has confirmed as they are here, or as gone: what the server had before, then
-    /// each value that has gone out. Between them, a new one has what it began with, as other devices may
-    /// have begun with the same.
+    /// each value that has gone out. A new one also has what it began with, as other devices may have begun
+    /// with the same.
     FormerValues unsent;
 
     /// What is at a path. For a moment the disk may not tell that: when too many files are open, say.
@@ -87,6 +87,8 @@ struct SavedEnvironment {
     void TakeFromServer(const Variables& server, const VariableNames& names, FormerValues& missed);
     /// What is unsent goes out now.
     void NoteSent();
+    /// Where no server is, none can bring back what is gone.
+    void ForgetRemoved();
     /// For another one, which has heard nothing of it yet.
     void ForgetServer();
     VariableNames GetUnsentNames() const;

@@ -106,6 +106,10 @@ TEST_F(GameEnvironmentsTest, SavesAndRestoresEnvironments) {
     EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironmentVariable("score"));
     EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
     EXPECT_EQ(GetNumbers(), "new=5 lives=3 ");
+    // No server can bring it back.
+    SavedEnvironment file;
+    EXPECT_EQ(file.Load((m_folder / "Saves/Test/One.qms").c_str()), SavedEnvironment::kThere);
+    EXPECT_FALSE(file.unsent.Contains("score"));
 }
 
 TEST_F(GameEnvironmentsTest, GivesEachEnvironmentAFileInItsFolder) {

@@ -53,8 +53,6 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
         {"t1 T5 s2 s1", 1, true},
         // What is gone on both sides can be made again.
         {"t1 T0 s0 s1", 1, true},
-        // What was never anywhere else leaves no trace.
-        {"s1 s2 s0", 0, false},
         {"s1 o s0 t1", 0, true},
         {"s1 s2 o s0 t2", 0, true},
     };
@@ -87,25 +85,6 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
         EXPECT_EQ(score ? int(score->GetNumberValue()) : 0, value) << steps;
         EXPECT_EQ(environment.GetUnsentNames().contains("score"), isUnsent) << steps;
     }
-}
-
-TEST(SavedEnvironmentTest, WhatAnEarlierPlayerHasSentStaysGone) {
-    const Testing::TemporaryFolder folder;
-    const String path = (folder / "One.qms").c_str();
-    AIVariable sword;
-    sword.SetNumberValue(1);
-    SavedEnvironment::Variables server;
-    server.Add("sword", sword);
-    SavedEnvironment environment;
-    environment.variables = server;
-    environment.unsent.Add("sword", {AIVariable(), sword});
-    EXPECT_TRUE(environment.Save(path));
-    EXPECT_EQ(environment.Load(path), SavedEnvironment::kThere);
-    SavedEnvironment::FormerValues missed;
-    environment.TakeFromUser({}, {"*"}, missed);
-    environment.TakeFromServer(server, {"*"}, missed);
-    EXPECT_FALSE(environment.variables.Contains("sword"));
-    EXPECT_TRUE(environment.unsent.Contains("sword"));
 }
 
 }  // namespace Corvane::ClientCore
