@@ -82,7 +82,6 @@ void GameEnvironments::SetGame(Game* game) {
 
 void GameEnvironments::RunOneFrame() {
     if (m_xml.IsEmpty()) return;
-    UpdateAccount();
     const XMLDoc& document = m_xml.GetDocument();
     for (const XMLNode* root = document.FirstChildElement(); root; root = root->NextSiblingElement()) {
         const XMLNode* environment = root->FirstChildElement("VE");
@@ -122,9 +121,6 @@ void GameEnvironments::UpdateAccount() {
     user->SetEnvironmentTitle("");
     user->SetEnvironmentDescription("");
     LoadFile(*user, user->GetEnvironmentName(), {});
-    // Where the game still waits for the former one's, it gets the new one's.
-    const VariableNames awaited = m_server ? m_server->GetAwaitedNames() : VariableNames();
-    for (const std::string& name : awaited) Load(user, user->GetEnvironmentName(), String(name.c_str()));
 }
 
 void GameEnvironments::SetOwner(GamePlayer& user, uint32_t id) {

@@ -65,8 +65,6 @@ public:
                         const VariableNames& names);
     /// Tells the game that a load or a save has ended. What the server still lacks has failed.
     void EndTransfer(const Path& path, VariableStatus status);
-    /// The game waits for the end of another save instead.
-    void PassOn(const Path& path, const Path& other) { m_known[other].sent.merge(m_known[path].sent); }
     /// Takes documents; the next frame applies the player environments in them.
     EngineCore::XMLObject& GetXML() { return m_xml; }
 

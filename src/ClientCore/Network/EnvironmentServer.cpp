@@ -31,11 +31,6 @@ bool EnvironmentServer::IsCurrent(const Subject& subject) const {
            m_environments.GetPath(subject.name).own == subject.path.own;
 }
 
-bool EnvironmentServer::HasNewOwner(const Subject& subject) const {
-    return !subject.account && m_network.GetGameManager().GetGame() && m_environments.GetAccountID() &&
-           m_environments.GetPath(subject.name).former == subject.path.former;
-}
-
 bool EnvironmentServer::Save(const String& name) {
     const NetworkInfos& infos = m_network.GetInfos();
     if (infos.environmentURL.IsEmpty() || !infos.environmentMethod) return false;
@@ -56,12 +51,7 @@ void EnvironmentServer::Synchronize(const Subject& subject, bool isSent, const A
         const uint32_t status = ended.GetResponse().status;
         const bool isNothingThere = status == 404 || status == 405 || status == 410;
         Answer answer = taken;
-        const bool isRead = Read(subject, ended, answer);
-        if (HasNewOwner(subject)) {
-            if (Save(subject.name)) m_environments.PassOn(subject.path, m_environments.GetPath(subject.name));
-            return End(subject);
-        }
-        if (!isRead && !isNothingThere) return End(subject);
+        if (!Read(subject, ended, answer) && !isNothingThere) return End(subject);
 
         if (answer && !m_environments.TakeFromServer(subject.path, *answer, {"*"})) return End(subject);
         SavedEnvironment::Variables variables;
@@ -112,11 +102,6 @@ bool EnvironmentServer::Load(const String& name, const VariableNames& names) {
         m_load = nullptr;
         Answer answer;
         Read(subject, ended, answer);
-        if (HasNewOwner(subject)) {
-            if (!Load(subject.name, VariableNames(m_loadedNames)))
-                m_environments.EndTransfer(subject.path, kLoading);
-            return;
-        }
         const bool isBehind = answer && m_environments.TakeFromServer(subject.path, *answer, m_loadedNames);
         m_environments.EndTransfer(subject.path, kLoading);
         // What was played without a network.
@@ -152,9 +137,7 @@ bool EnvironmentServer::Read(const Subject& subject, HTTPRequest& ended, Answer&
     const auto read = [&](const XMLNode& node) {
         const String id = MessageBuilder::GetAttribute(node, {"i", "userId"});
         String name = MessageBuilder::GetAttribute(node, {"n", "name"});
-        // Without a login, the server alone may know whose it is.
-        const bool isOthers = subject.account && id != String().Format("%u", subject.account);
-        if (!id.IsEmpty() && isOthers) return false;
+        if (!id.IsEmpty() && id != String().Format("%u", subject.account)) return false;
         if (!name.IsEmpty() && name.URLDecode() != String(subject.name).URLDecode()) return false;
         environment = MessageBuilder::ReadVariables(node);
         return true;

@@ -35,8 +35,6 @@ public:
     bool Save(const EngineCore::String& name);
     /// Asks for variables of an environment.
     bool Load(const EngineCore::String& name, const VariableNames& names);
-    /// Of the load that is on its way.
-    VariableNames GetAwaitedNames() const { return m_load ? m_loadedNames : VariableNames(); }
     /// Gives the last saves, and what games have sent, some time to arrive.
     void Finish();
 
@@ -56,10 +54,6 @@ private:
     Subject GetSubject(const EngineCore::String& name) const;
     /// Whether its game is played, by the same account.
     bool IsCurrent(const Subject& subject) const;
-    /// Whether what was asked for without a login belongs to an account by now: somebody has logged in
-    /// meanwhile, or the answer has told who plays. What it holds would then count as what the game began
-    /// with, and give way to whatever the game saves. So the account's own is asked for.
-    bool HasNewOwner(const Subject& subject) const;
     /// Asks for an environment, and sends it if the server lacks something. When it is sent already, the
     /// server has what it tells or, if it never tells anything, what it has taken.
     void Synchronize(const Subject& subject, bool isSent = false, const Answer& taken = {});

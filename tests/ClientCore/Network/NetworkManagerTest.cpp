@@ -604,64 +604,46 @@ TEST_F(NetworkManagerTest, NothingIsLostFromOneDayToTheNext) {
     EXPECT_EQ(GetInfos().environmentURL, "");
 }
 
-TEST_F(NetworkManagerTest, ALoginWhileTheServerAnswersReplacesNothing) {
+TEST_F(NetworkManagerTest, ALoginReplacesNothing) {
     std::mutex mutex;
-    std::string stored;
-    bool tellsUser = false;
-    // It knows its visitor without a login.
+    std::string stored = "<VE i=\"12\" n=\"One\"><V t=\"1\" n=\"gold\">100</V></VE>", environmentURL;
     WebServer server([&](const WebServer::Request& request) {
-        const std::lock_guard lock(mutex);
-        if (request.Begins("POST ")) stored = String(request.body.c_str()).URLDecode().GetText() + 3;
-        if (request.Begins("POST ")) return WebServer::Answer("200 OK", "OK");
-        const char* user = tellsUser ? "<U><L idu=\"12\"/></U>" : "";
-        return WebServer::Answer("200 OK", "<a>" + stored + user + "</a>");
+        std::unique_lock lock(mutex);
+        if (request.Begins("POST /e")) stored = String(request.body.c_str()).URLDecode().GetText() + 3;
+        if (!request.Begins("POST /login")) return WebServer::Answer("200 OK", stored);
+        const std::string text =
+            "<a><N><ES u=\"" + environmentURL + "\" m=\"POST\"/></N><U><L idu=\"12\"/></U>" + stored + "</a>";
+        lock.unlock();
+        // It takes longer than a save.
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        return WebServer::Answer("200 OK", text);
     });
-    const auto get = [&](const char* name) { return GetUser().AddEnvironmentVariable(name); };
-    const auto isReady = [&](const char* name) { return get(name)->GetStatus() == kReady; };
-    const auto start = [&](bool isTold) {
-        m_gameManager.SetGame(nullptr);
-        Kernel::GetInstance()->NetworkDisconnect();
-        std::filesystem::remove_all(m_folder / "Saves");
-        m_gameManager.SetGame(m_game);
-        GetUser().RemoveAllEnvironmentVariables();
-        GetUser().SetEnvironmentName("One");
-        m_game->SetCurrentPlayerEnvironmentURL(server.GetURL("/e").c_str());
-        m_game->SetCurrentPlayerEnvironmentMethod(1);
-        const std::lock_guard lock(mutex);
-        stored = "<VE i=\"12\" n=\"One\"><V t=\"1\" n=\"gold\">100</V></VE>";
-        tellsUser = isTold;
+    environmentURL = server.GetURL("/e");
+    const auto gold = [&] { return GetUser().AddEnvironmentVariable("gold"); };
+    const auto hasGold = [&](float number) {
+        return RunUntil([&] { return gold()->GetStatus() == kReady && gold()->GetNumberValue() == number; });
     };
-    const auto hasGold = [&] { return isReady("gold") && get("gold")->GetNumberValue() == 100; };
-    for (const bool isSaved : {false, true}) {
-        for (const bool isTold : {false, true}) {
-            start(isTold);
-            if (isSaved) {
-                get("gold")->SetNumberValue(1);
-                get("wood")->SetNumberValue(2);
-                m_game->SaveCurrentPlayerEnvironment();
-            } else {
-                m_game->LoadCurrentPlayerEnvironmentVariable("gold");
-            }
-            if (!isTold) m_gameManager.GetEnvironments().SetAccountID(12);
-            EXPECT_TRUE(RunUntil(hasGold));
-            // What the server lacks reaches it, and the game hears of that.
-            EXPECT_TRUE(!isSaved || RunUntil([&] { return isReady("wood"); }));
-            EXPECT_EQ(stored.find("wood") != stored.npos, isSaved);
-            get("gold")->SetNumberValue(101);
-            m_game->SaveCurrentPlayerEnvironment();
-            EXPECT_TRUE(RunUntil([&] { return isReady("gold"); }));
-            EXPECT_EQ(get("gold")->GetNumberValue(), 101);
-            EXPECT_NE(stored.find(">101.0"), stored.npos) << stored;
-        }
-    }
-
-    // The game has asked for another account's, and waits for what the new one has.
-    start(false);
-    m_gameManager.GetEnvironments().SetAccountID(5);
-    m_game->LoadCurrentPlayerEnvironmentVariable("gold");
+    // Somebody logs in while the server answers a guest.
+    GetUser().SetEnvironmentName("One");
+    m_game->SetCurrentPlayerEnvironmentURL(environmentURL.c_str());
+    m_game->SetCurrentPlayerEnvironmentMethod(1);
+    gold()->SetNumberValue(1);
+    m_game->SaveCurrentPlayerEnvironment();
     m_gameManager.GetEnvironments().SetAccountID(12);
-    EXPECT_EQ(get("gold")->GetStatus(), kLoading);
-    EXPECT_TRUE(RunUntil(hasGold));
+    m_game->SaveCurrentPlayerEnvironment();
+    EXPECT_TRUE(hasGold(100));
+
+    // Once more, while the game saves.
+    Kernel::GetInstance()->NetworkAuthenticate(server.GetURL("/login").c_str(), "", "");
+    RunFrame();
+    gold()->SetNumberValue(101);
+    m_game->SaveCurrentPlayerEnvironment();
+    EXPECT_TRUE(RunUntil([&] {
+        const std::lock_guard lock(mutex);
+        return GetInfos().status == NetworkInfos::kAvailable && stored.find(">101.0") != stored.npos;
+    }));
+    RunFrame();
+    EXPECT_TRUE(hasGold(101));
 }
 
 TEST_F(NetworkManagerTest, ReadsEnvironmentsOfOtherWriters) {
