@@ -111,10 +111,10 @@ void GameEnvironments::UpdateAccount() {
     const uint32_t id = GetAccountID(), former = m_ownerID;
     if (id != m_lastAccountID) WriteLastAccount();
     GamePlayer* user = m_game->GetCurrentPlayer();
-    if (!user) return;
+    if (!user || former == id) return;
     // Whoever logs in goes on with what is nobody's.
     if (former || id == m_accountID) SetOwner(*user, id);
-    if (!former || former == id) return;
+    if (!former) return;
     // Another one begins as in a new game.
     user->GetEnvironment() = m_beginning;
     SetVariableStatus(*user, {"*"}, kReady);
@@ -124,7 +124,7 @@ void GameEnvironments::UpdateAccount() {
 }
 
 void GameEnvironments::SetOwner(GamePlayer& user, uint32_t id) {
-    if (!m_ownerID && id) m_beginning = user.GetEnvironment();
+    if (m_known.empty()) m_beginning = user.GetEnvironment();
     m_ownerID = id;
 }
 

@@ -225,6 +225,19 @@ TEST_F(GameEnvironmentsTest, AnotherAccountBeginsWithItsOwn) {
     EXPECT_EQ(GetNumbers(), "level=1 score=10 ");
 }
 
+TEST_F(GameEnvironmentsTest, WhatAnAccountHasSoldOfAGuestsIsGone) {
+    GetUser().SetEnvironmentName("One");
+    SetNumber("sword", 1);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    Login();
+    GetUser().RemoveEnvironmentVariable("sword");
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    m_environments.SetAccountID(13);
+    EXPECT_EQ(GetNumbers(), "sword=1 ");
+    m_environments.SetAccountID(12);
+    EXPECT_EQ(GetNumbers(), "lives=5 ");
+}
+
 TEST_F(GameEnvironmentsTest, WhatAGameIsGivenStaysForAll) {
     m_environments.GetXML().CreateFromString("<a><VE i=\"0\"><V t=\"1\" n=\"pack\">7</V></VE></a>");
     m_manager.RunOneFrame();
