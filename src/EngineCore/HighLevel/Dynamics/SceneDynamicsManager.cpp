@@ -262,8 +262,11 @@ void SceneDynamicsManager::CollideBodies() {
         const auto getController = [](dBodyID body) {
             return static_cast<DYNController*>(dBodyGetData(body));
         };
-        static_cast<decltype(m_pairs)*>(pairs)->Add(
-            {{a, b}, {getController(bodies[0]), getController(bodies[1])}});
+        const Pair pair = {{a, b}, {getController(bodies[0]), getController(bodies[1])}};
+        // What is destroyed in this frame makes room for what comes in its place.
+        for (const DYNController* controller : pair.controllers)
+            if (controller->GetObject()->HasRuntime(Object::kRuntimeBeingDestroyed)) return;
+        static_cast<decltype(m_pairs)*>(pairs)->Add(pair);
     });
 
     // Whoever is touched by somebody awake wakes up, and then needs what it rests on in the same step.

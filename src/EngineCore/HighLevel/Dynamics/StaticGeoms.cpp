@@ -25,7 +25,8 @@ StaticGeom::~StaticGeom() {
 }
 
 bool StaticGeom::Stops(const Object* body) const {
-    return body != m_object && dGeomIsEnabled(m_geom);
+    const bool isGoing = m_object && m_object->HasRuntime(Object::kRuntimeBeingDestroyed);
+    return body != m_object && !isGoing && dGeomIsEnabled(m_geom);
 }
 
 int StaticGeom::GetSurfaceID() const {

@@ -246,6 +246,20 @@ TEST_F(SceneDynamicsManagerTest, AStackComesToRest) {
     EXPECT_TRUE(haveAllWoken);
 }
 
+TEST_F(SceneDynamicsManagerTest, NewThingsTakeThePlaceOfDestroyedOnes) {
+    AddCollider({20, 1, 20}, {0, -0.5f, 0});
+    Object* const old[] = {AddBody({0, 0.5f, 0}).GetObject(), AddCollider({1, 1, 1}, {4, 0.5f, 0})};
+    Run(0.5f);
+    // A script begins a level anew: what it destroys goes at the end of the frame, after the physics.
+    for (Object* object : old) object->SetRuntime(Object::kRuntimeBeingDestroyed, true);
+    const Controller* const boxes[] = {&AddBody({0.1f, 0.6f, 0}), &AddBody({4.1f, 0.6f, 0})};
+    Run(1 / 60.0f);
+    for (Object* object : old) m_scene->RemoveObject(object, false);
+    Run(1);
+    EXPECT_TRUE(IsNear(GetPlace(*boxes[0]), {0.1f, 0.5f, 0}, 0.02f));
+    EXPECT_TRUE(IsNear(GetPlace(*boxes[1]), {4.1f, 0.5f, 0}, 0.02f));
+}
+
 TEST_F(SceneDynamicsManagerTest, SleepersWakeWhenTheirFloorMoves) {
     Object* lift = AddCollider({4, 1, 4}, {0, -0.5f, 0});
     Controller& crate = AddBody({0, 0.5f, 0});
