@@ -135,7 +135,7 @@ function Gull.begin ( nClip )
     this.nTime ( 0 )
     this.nLayer ( 1 - this.nLayer ( ) )
     local hGull, nLayer = this.getObject ( ), this.nLayer ( )
-    animation.changeClip ( hGull, nLayer, nClip )
+    animation.setCurrentClip ( hGull, nLayer, nClip )
     animation.setPlaybackCursor ( hGull, nLayer, 0 )
     animation.setPlaybackIgnoreIfCursorOutOfRange ( hGull, nLayer, false )
 end

@@ -52,7 +52,8 @@ Terrain& AddLandscape(Scene& scene, const LandscapeSize& size, GetHeight getHeig
 /// ground takes light and shadows, and holds what falls on it.
 void PaintLandscape(Terrain& terrain, const char* name, const std::function<Color(float x, float z)>& paint);
 
-/// Sows plants of a layer, so many on each square meter where the function allows it.
+/// Sows plants of a layer, so many on each square meter where the function allows it. Light doesn't reach
+/// grass: it is as bright as its texture, also in the evening.
 void SowPlants(Terrain& terrain, uint32_t layer, float density,
                const std::function<bool(const Vector3& place)>& isAllowed);
 
