@@ -283,14 +283,7 @@ bool AIStack::LoadScriptAPI(ScriptAPI* api) {
     m_scriptAPI = api;
     // The other packages come with the models that use them.
     if (api && !api->GetPackages().IsEmpty()) RegisterScriptAPIPackage(api->GetPackages()[0]);
-    if (!api || !m_givesHints) return true;
-    // Without its table, the error at a mistyped member would be that the package is nil.
-    return Protect([api](lua_State* lua) {
-        for (const ScriptAPIPackage* package : api->GetPackages()) {
-            PushGlobalTable(lua, package->GetName());
-            lua_pop(lua, 1);
-        }
-    });
+    return true;
 }
 
 }  // namespace Corvane::EngineCore

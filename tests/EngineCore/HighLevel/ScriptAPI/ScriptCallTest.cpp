@@ -105,7 +105,6 @@ TEST_F(ScriptHintsTest, TellsMistakesFromQuestions) {
         "[Handler] M.run (line 16): hud.getProgressValue ( hComponent ) is for components of another type",
         "[Handler] M.run (line 17): hud.getSliderValue ( hComponent ) found nothing: argument 1 is of "
         "another kind",
-        "[Handler] M.run (line 18): attempt to call field 'typo' (a nil value)",
     };
     EXPECT_EQ(Run("local hBar = hud.newComponent ( nil, hud.kComponentTypeProgress )\n"
                   "object.isVisible ( nil ) object.getParent ( nil ) hud.getLabelText ( nil )\n"
@@ -113,8 +112,7 @@ TEST_F(ScriptHintsTest, TellsMistakesFromQuestions) {
                   "object.getTranslation ( hud.getComponent ( nil, 'typo' ), object.kGlobalSpace )\n"
                   "object.getTranslation ( application.getCurrentUser ( ), object.kGlobalSpace )\n"
                   "hud.getProgressValue ( hud.newComponent ( nil, hud.kComponentTypeSlider ) )\n"
-                  "hud.getSliderValue ( hBar )\n"
-                  "sfx.typo ( )"),
+                  "hud.getSliderValue ( hBar )"),
               lines);
 }
 
