@@ -21,17 +21,7 @@ constexpr auto Get = [](const Layer& layer) { return (*layer).*kField; };
 
 /// For scripts, clips have numbers up to 255.
 void SetCurrentClip(AnimController& controller, uint8_t layer, uint32_t clip, const ScriptCall& call) {
-    const uint32_t number = call.IsNative() ? clip : uint8_t(clip);
-    const BlendLayer* own = controller.GetBlendLayer(layer);
-    // Scripts may choose in each frame what plays, but a new layer plays nearly nothing of its clip.
-    if (own && own->clip == number && own->keyFrameEnd == BlendLayer().keyFrameEnd) {
-        const AnimClip* found = FindClip(controller, uint8_t(number));
-        if (found && found->GetLastKeyFrame() > own->keyFrameEnd)
-            call.Hint(
-                "changed nothing: a new layer has clip 0 already, with the frames 0 to 1; "
-                "animation.setPlaybackKeyFrameEnd gives it more");
-    }
-    controller.ChangeClip(layer, number);
+    controller.ChangeClip(layer, call.IsNative() ? clip : uint8_t(clip));
 }
 
 void MatchCursor(AnimController& controller, uint8_t layer, uint8_t otherLayer) {

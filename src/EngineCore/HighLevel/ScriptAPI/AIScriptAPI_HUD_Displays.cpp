@@ -36,17 +36,6 @@ std::optional<Only<kType>> ReadArgument(ArgumentType<Only<kType>>, const ScriptC
     return {};
 }
 
-/// Every component has what a progress bar shows.
-struct LikelyProgressBar {
-    static constexpr const char* kLetters = "h";
-    const HUDElement& component;
-};
-std::optional<LikelyProgressBar> ReadArgument(ArgumentType<LikelyProgressBar>, const ScriptCall& call,
-                                              uint32_t& position) {
-    const HUDElement* component = ReadComponent({HUDElement::kTypeProgress}, call, position);
-    return component ? std::optional(LikelyProgressBar{*component}) : std::nullopt;
-}
-
 struct MillisecondUnit {
     static constexpr const char* kName = "milliseconds";
     static float ToScript(float seconds) { return 1000 * seconds; }
@@ -106,12 +95,10 @@ constinit const ScriptFunction kHUDDisplayFunctions[] = {
 
     {"setProgressValue", "", "hComponent, nValue",
      [](ProgressBar bar, uint8_t value) { bar->progressValue = value; }, ByteUnit()},
-    {"getProgressValue", "nValue", "hComponent",
-     [](LikelyProgressBar bar) { return bar.component.progressValue; }, ByteUnit()},
+    {"getProgressValue", "nValue", "hComponent", Get<&HUDElement::progressValue>, ByteUnit()},
     {"setProgressType", "", "hComponent, kType",
      [](ProgressBar bar, HUDElement::Orientation type) { bar->orientation = type; }},
-    {"getProgressType", "kType", "hComponent",
-     [](LikelyProgressBar bar) { return bar.component.orientation; }},
+    {"getProgressType", "kType", "hComponent", Get<&HUDElement::orientation>},
 };
 
 constinit const ScriptFunction kHUDSliderFunctions[] = {

@@ -23,9 +23,11 @@ static NetworkInfos& GetNetwork() {
 
 // Handles tell of the current server and the current session only.
 
-static ServerInfos* ReadArgument(ArgumentType<ServerInfos&>, const ScriptCall& call, uint32_t& position) {
-    const ServerHandle server = ReadArgument(ArgumentType<ServerHandle>(), call, position);
+static ServerInfos* FindServer(ServerHandle server) {
     return server.identifier == GetNetwork().currentServer ? GetNetwork().GetCurrentServer() : nullptr;
+}
+static ServerInfos* ReadArgument(ArgumentType<ServerInfos&>, const ScriptCall& call, uint32_t& position) {
+    return FindServer(ReadArgument(ArgumentType<ServerHandle>(), call, position));
 }
 
 static SessionInfos* ReadArgument(ArgumentType<SessionInfos&>, const ScriptCall& call, uint32_t& position) {
@@ -127,8 +129,12 @@ constexpr ScriptFunction kServerFunctions[] = {
     {"getName", "sName", "hServer", [](const ServerInfos& server) { return server.name; }},
     {"getCurrentPingDelay", "nDelay", "hServer", GetOfServer<&NetworkInfos::lastPingDelay>},
     {"getAveragePingDelay", "nDelay", "hServer", GetOfServer<&NetworkInfos::averagePingDelay>},
+    // Games ask in each frame, also before there is a server: that is worth no hint.
     {"getSessionCount", "nCount", "hServer",
-     [](const ServerInfos& server) { return server.sessions.GetCount(); }},
+     [](ServerHandle server) {
+         const ServerInfos* found = FindServer(server);
+         return found ? found->sessions.GetCount() : 0;
+     }},
     {"getSessionNameAt", "sName", "hServer, nIndex", [](ListedSession session) { return session->name; }},
     {"getSessionUserCountAt", "nCount", "hServer, nIndex",
      [](ListedSession session) { return session->userCount; }},

@@ -1,6 +1,5 @@
 #include "EngineCore/HighLevel/ScriptAPI/ScriptCall.h"
 
-#include "EngineCore/HighLevel/Animation/AnimController.h"
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
@@ -23,9 +22,10 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
     ScriptHintsTest() {
         m_game->CreatePlayer(0, true);
         for (ScriptPackage* package :
-             {&AIScriptAPI_Animation, &AIScriptAPI_Application, &AIScriptAPI_Cache, &AIScriptAPI_Dynamics,
-              &AIScriptAPI_HashTable, &AIScriptAPI_HUD, &AIScriptAPI_Object, &AIScriptAPI_Scene,
-              &AIScriptAPI_Shape, &AIScriptAPI_Sound, &AIScriptAPI_Table, &AIScriptAPI_XML})
+             {&AIScriptAPI_Application, &AIScriptAPI_Cache, &AIScriptAPI_Dynamics, &AIScriptAPI_HashTable,
+              &AIScriptAPI_HUD, &AIScriptAPI_Network, &AIScriptAPI_Object, &AIScriptAPI_Scene,
+              &AIScriptAPI_Server, &AIScriptAPI_Shape, &AIScriptAPI_Sound, &AIScriptAPI_Table,
+              &AIScriptAPI_XML})
             m_game->GetAIStack()->RegisterScriptAPIPackage(package);
     }
 
@@ -40,8 +40,6 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
         const Ref<Object> object = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
         object->CreateAIController();
         object->CreateSoundController();
-        object->CreateAnimController();
-        object->GetAnimController()->SetAnimBank(m_bank);
         AIInstance* instance = object->GetAIController()->AddAIInstance(model);
         m_game->GetAIStack()->RegisterAIModel(model);
         Testing::LogCapture log;
@@ -54,8 +52,6 @@ struct ScriptHintsTest : private Hints, Testing::AITest {
         for (const auto& [category, text] : log.Take()) lines.push_back(text);
         return lines;
     }
-
-    Ref<AnimBank> m_bank;
 };
 
 }  // namespace
@@ -102,16 +98,15 @@ TEST_F(ScriptHintsTest, TellsMistakesFromQuestions) {
         "nil or gone",
         "[Handler] M.run (line 15): object.getTranslation ( hObject, kSpace ) found nothing: argument 1 is "
         "of another kind",
-        "[Handler] M.run (line 16): hud.getProgressValue ( hComponent ) is for components of another type",
-        "[Handler] M.run (line 17): hud.getSliderValue ( hComponent ) found nothing: argument 1 is of "
+        "[Handler] M.run (line 16): hud.getSliderValue ( hComponent ) found nothing: argument 1 is of "
         "another kind",
     };
     EXPECT_EQ(Run("local hBar = hud.newComponent ( nil, hud.kComponentTypeProgress )\n"
                   "object.isVisible ( nil ) object.getParent ( nil ) hud.getLabelText ( nil )\n"
-                  "dynamics.getMass ( this.getObject ( ) ) hud.getProgressValue ( hBar )\n"
+                  "dynamics.getMass ( this.getObject ( ) ) hud.getProgressValue ( hBar ) "
+                  "server.getSessionCount ( network.getCurrentServer ( ) )\n"
                   "object.getTranslation ( hud.getComponent ( nil, 'typo' ), object.kGlobalSpace )\n"
                   "object.getTranslation ( application.getCurrentUser ( ), object.kGlobalSpace )\n"
-                  "hud.getProgressValue ( hud.newComponent ( nil, hud.kComponentTypeSlider ) )\n"
                   "hud.getSliderValue ( hBar )"),
               lines);
 }
@@ -133,14 +128,6 @@ TEST_F(ScriptHintsTest, TellsOfValuesThatGetLost) {
 }
 
 TEST_F(ScriptHintsTest, TellsOfCallsThatChangeNothing) {
-    const auto create = [](Resource::Type type) {
-        return Ref<Resource>::Adopt(Resource::GetFactory()->CreatePersistantResource(type, "Walk"));
-    };
-    const Ref<Resource> bank = create(Resource::kAnimBank), clip = create(Resource::kAnimClip);
-    for (const uint32_t frame : {0, 20})
-        static_cast<AnimClip*>(clip.Get())->AddKey("x", AnimChannel::kTranslation, frame, Vector3());
-    m_bank = static_cast<AnimBank*>(bank.Get());
-    m_bank->SetClip(0, static_cast<AnimClip*>(clip.Get()));
     m_folder.Write("Scenes/x", "");
     const auto scene =
         Ref<Scene>::Adopt(Kernel::GetInstance()->GetSceneFactory()->CreatePersistantScene("Hill"));
@@ -161,8 +148,6 @@ TEST_F(ScriptHintsTest, TellsOfCallsThatChangeNothing) {
         "checks, edits, lists and sliders have events",
         "hud.addComponentEventHandler ( hComponent, kEventType, hAction ) did nothing: there is no such "
         "event",
-        "animation.setCurrentClip ( hObject, nBlendLayer, nClipIndex ) changed nothing: a new layer has clip "
-        "0 already, with the frames 0 to 1; animation.setPlaybackKeyFrameEnd gives it more",
         "hashtable.set ( hHashTable, sKey, vValue ) did nothing: there is no such key yet; hashtable.add "
         "makes one",
         "table.add ( hTable, vValue ) lost the value: elements are numbers, texts, booleans and objects",
@@ -176,7 +161,6 @@ TEST_F(ScriptHintsTest, TellsOfCallsThatChangeNothing) {
         "local hAction, hLabel = hud.newAction ( nil ), hud.newComponent ( nil, hud.kComponentTypeLabel )\n"
         "hud.addComponentEventHandler ( hLabel, hud.kEventTypeMouseEnter, hAction )\n"
         "hud.addComponentEventHandler ( hud.newComponent ( nil, hud.kComponentTypeButton ), 9, hAction )\n"
-        "for nLayer = 0, 1 do animation.setCurrentClip ( this.getObject ( ), nLayer, 0 ) end\n"
         "hashtable.add ( this.htMap ( ), 'a', 1 ) hashtable.set ( this.htMap ( ), 'a', nil )\n"
         "hashtable.set ( this.htMap ( ), 'b', 1 )\n"
         "table.add ( this.tList ( ), { 1 } )\n"
