@@ -16,7 +16,7 @@ HUDElement* ReadComponent(std::initializer_list<HUDElement::Type> types, const S
 }
 
 void HintAtEncoding(const HUDElement& component, const String& text, const ScriptCall& call) {
-    if (component.textEncoding == HUDElement::kEncodingUTF8) return;
+    if (component.textEncoding == HUDElement::kEncodingUTF8 || !call.GivesHints()) return;
     const auto* byte = reinterpret_cast<const uint8_t*>(text.GetText());
     while (*byte && *byte < 0x80) ++byte;
     uint32_t code;

@@ -186,9 +186,13 @@ int ScriptCall::CallWithHints(lua_State* lua) {
     return function->luaFunction(lua);
 }
 
+bool ScriptCall::GivesHints() const {
+    const AIStack* stack = AIStack::GetRunning();
+    return m_lua && stack && stack->GivesHints();
+}
+
 void ScriptCall::Hint(const char* text) const {
-    AIStack* stack = AIStack::GetRunning();
-    if (!m_lua || !stack || !stack->GivesHints()) return;
+    if (!GivesHints()) return;
     const auto* package = static_cast<ScriptPackage*>(lua_touserdata(m_lua, lua_upvalueindex(1)));
     const auto* function = static_cast<ScriptAPIFunction*>(lua_touserdata(m_lua, lua_upvalueindex(2)));
     lua_pushplace(m_lua);
@@ -199,13 +203,12 @@ void ScriptCall::Hint(const char* text) const {
         // Those that aren't documented may have no texts.
         if (*function->arguments) line += String().Format("( %s ) ", function->arguments);
     }
-    stack->WarnOnce(line += text);
+    AIStack::GetRunning()->WarnOnce(line += text);
 }
 
 void ScriptCall::HintAtMissingObject(uint32_t position) const {
     // Players' games call it again and again.
-    const AIStack* stack = AIStack::GetRunning();
-    if (!m_lua || !stack || !stack->GivesHints()) return;
+    if (!GivesHints()) return;
     const bool isThere = GetHandle(position), isPartMissing = isThere && !m_isOtherKind;
     // Scripts ask on purpose whether there is something: nil, false and "" are answers. A number is one when
     // an object lacks the part that it is about.

@@ -154,6 +154,8 @@ public:
     /// Tells whoever writes the script what is wrong with the call, once for each place in the scripts. The
     /// text goes on after the function's name.
     void Hint(const char* text) const;
+    /// For hints that take some work to find.
+    bool GivesHints() const;
     /// When the results are there.
     void HintAtMissingObject(uint32_t position) const;
     /// For that hint: the argument is a handle, but of something else.
