@@ -37,7 +37,7 @@ void PrintPackage(const ScriptPackage& package) {
         if (constant.flag != 0) continue;
         const bool isCommand = std::string_view(constant.name).starts_with("kCommandType");
         const char* note =
-            isCommand ? HUDAction::GetCommandArguments(uint32_t(constant.number)) : constant.unit;
+            isCommand ? HUDAction::GetCommandArguments(uint32_t(constant.number)) : constant.description;
         std::printf("%s.%s = %g%s%s\n", package.GetName(), constant.name, constant.number,
                     *note ? "  -- " : "", note);
     }
@@ -60,7 +60,7 @@ int main() {
         "-- the user, as Main is. Places on the screen go from -1 to 1 here, with y upwards.\n"
         "-- Every button of the mouse is number 0, and those of any gamepad are input.kJoypadButtonPS3...\n"
         "-- At a host, onUserEnterSession also tells of those who only look at its sessions: greet in\n"
-        "-- onUserEnterScene.");
+        "-- onUserEnterScene. What has gone is nil in onSensorCollisionEnd.");
     for (const AIEvent& event : kAIEvents) {
         constexpr const char* kReceivers[] = {"function Model", "function ModelOfObject", "function Main"};
         PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");

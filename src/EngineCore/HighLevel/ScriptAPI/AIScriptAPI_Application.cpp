@@ -301,10 +301,6 @@ constexpr ScriptFunction kFunctions[] = {
     {"registerNativePlugin", "bOK", "sFilePath", Call<&Game::RegisterNativePlugin>, kInternal},
 };
 
-struct StreamsUnit {
-    static constexpr const char* kName = "downloads at a time, 1 to 8";
-};
-
 constexpr ScriptConstant kConstants[] = {
     {"kStatusSaving", 3},
     {"kStatusLoading", 2},
@@ -312,10 +308,10 @@ constexpr ScriptConstant kConstants[] = {
     {"kStatusNone", 1},
     {"kOptionFullscreen", kOptionFullscreen},
     {"kOptionTexturesQuality", kOptionTexturesQuality},
-    {"kOptionDynamicShadowsQuality", kOptionDynamicShadowsQuality},
+    {"kOptionDynamicShadowsQuality", kOptionDynamicShadowsQuality, "0 to 5"},
     {"kOptionSwapInterval", kOptionSwapInterval},
-    {"kOptionTerrainsQuality", kOptionTerrainsQuality},
-    {"kOptionNetworkStreams", kOptionNetworkStreams, StreamsUnit()},
+    {"kOptionTerrainsQuality", kOptionTerrainsQuality, "0 to 4"},
+    {"kOptionNetworkStreams", kOptionNetworkStreams, "downloads at a time, 1 to 8"},
     {"kOptionShadersQuality", kOptionShadersQuality},
     {"kOptionViewportRotation", kOptionViewportRotation},
     {"kOptionAutomaticVirtualKeyboard", kOptionAutomaticVirtualKeyboard},
@@ -327,7 +323,7 @@ constexpr ScriptConstant kConstants[] = {
     {"kOptionDynamicShadowsPCFSampleCount", kOptionDynamicShadowsPCFSampleCount},
     {"kOptionDynamicShadowsConstantSampling", kOptionDynamicShadowsConstantSampling},
     {"kOptionHardwareOcclusion", kOptionHardwareOcclusion},
-    {"kOptionAudioMasterVolume", kOptionAudioMasterVolume, ByteUnit()},
+    {"kOptionAudioMasterVolume", kOptionAudioMasterVolume, ByteUnit::kName},
     {"kOptionTexturesAnisotropyLevel", kOptionTexturesAnisotropyLevel},
     {"kOptionTexturesMipmapBias", kOptionTexturesMipmapBias},
     {"kOptionRenderingEnabled", kOptionRenderingEnabled},

@@ -110,7 +110,7 @@ constinit const ScriptFunction kHUDListFunctions[] = {
     {"getListColumnCount", "nCount", "hComponent",
      [](const HUDElement& list) { return list.GetListColumns().GetCount(); }},
     {"addListColumn", "nIndex", "hComponent", CallAs<&HUDElement::ListAddColumn, int32_t(HUDElement&)>,
-     Else<-1>, "as wide as the list, which begins with one"},
+     Else<-1>, "as wide as the list at first; a new list has one already"},
     // It has never done more.
     {"removeListColumnAt", "", "hComponent, nColumn",
      [](HUDElement&) { Log::Error(Log::kScripting, "TODO"); }, kInternal},

@@ -28,7 +28,8 @@ constexpr ScriptFunction kFunctions[] = {
      [](const HashTable& table, uint32_t index) {
          return Element{index < table.GetCount() ? &table.GetValueAt(index) : nullptr};
      }},
-    {"getIndex", "nIndex", "hHashTable, sKey", Call<GetIndex>, Else<-1>},
+    {"getIndex", "nIndex", "hHashTable, sKey", Call<GetIndex>, Else<-1>,
+     "-1 when there is no such key; as an index, -1 counts as 0"},
     {"getKeyAt", "sKey", "hHashTable, nIndex",
      [](const HashTable& table, uint32_t index) {
          return index < table.GetCount() ? table.GetKeyAt(index) : String();

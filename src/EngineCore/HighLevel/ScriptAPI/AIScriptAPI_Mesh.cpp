@@ -156,7 +156,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"removeSubset", "", "hMesh, nSubset", Call<&GFXMesh::DestroySubsetAt>},
     {"createSubsetVertexBuffer", "bOK", "hMesh, nSubset, nVertexCount", Call<CreateVB>},
     {"destroySubsetVertexBuffer", "", "hMesh, nSubset", [](const Subset& subset) { subset->SetVB(nullptr); }},
-    {"createSubsetIndexBuffer", "bOK", "hMesh, nSubset, nLOD, nIndexCount", Call<CreateIB>},
+    {"createSubsetIndexBuffer", "bOK", "hMesh, nSubset, nLOD, nIndexCount", Call<CreateIB>, "nLOD must be 0"},
     {"destroySubsetIndexBuffer", "", "hMesh, nSubset, nLOD",
      [](const Subset& subset, uint32_t level) {
          if (level == 0) subset->SetIB(nullptr);

@@ -73,7 +73,7 @@ bool HasFlag(const SceneNavigationManager& mesh, Node node) {
 }
 
 constexpr const char* kNewTarget =
-    "begins at speed 0; the same target changes nothing: to plan anew, set the own node first";
+    "begins at speed 0; the same target changes nothing: to plan anew, set the object's own node first";
 
 constexpr ScriptFunction kFunctions[] = {
     {"setTargetNode", "bOK", "hObject, hNode",

@@ -55,7 +55,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"setFillBrush", "", "hPixelMap, sBrush", Set<&GFXPixelMap::fillBrush, const String&>},
     {"setFillMode", "", "hPixelMap, kFillMode", Set<&GFXPixelMap::fillMode, GFXPixelMap::FillMode>},
     {"setBlendMode", "", "hPixelMap, kBlendMode", Set<&GFXPixelMap::blendMode, GFXPixelMap::BlendMode>,
-     "a new map stays transparent until kBlendModeReplace fills it"},
+     "kBlendModeDecal keeps the map's alpha, which is 0 at first: fill it with kBlendModeReplace before"},
     {"drawPoint", "", "hPixelMap, x, y", Call<&GFXPixelMap::DrawPoint>},
     {"drawLine", "", "hPixelMap, x1, y1, x2, y2", Call<&GFXPixelMap::DrawLine>},
     {"drawRectangle", "", "hPixelMap, x1, y1, x2, y2", Call<&GFXPixelMap::DrawRectangle>},

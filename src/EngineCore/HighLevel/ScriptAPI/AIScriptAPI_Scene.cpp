@@ -326,6 +326,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"getFogColor", "r, g, b", "hScene", Get<GFXColor, &Settings::fog, &Settings::Fog::color>},
 };
 
+constexpr const char* kOldPlaces = "what has moved in this frame is still met at its old place";
+
 constexpr ScriptFunction kFunctionsBehindOcean[] = {
     {"setColorLevels", "", "hScene, r, g, b, nFactor", SetEffect<&Settings::levels>},
     {"getColorLevels", "r, g, b, nFactor", "hScene", GetEffect<&Settings::levels>},
@@ -353,13 +355,13 @@ constexpr ScriptFunction kFunctionsBehindOcean[] = {
 
 #define RAY "hScene, nRayPosX, nRayPosY, nRayPosZ, nRayDirX, nRayDirY, nRayDirZ, nRayLength"
     {"getFirstHitCollider", "hHitColliderObject, nHitColliderDist, nHitColliderSurfaceID", RAY,
-     Call<GetFirstHitCollider>},
+     Call<GetFirstHitCollider>, kOldPlaces},
     {"getFirstHitColliderEx", "hHitColliderObject, nHitColliderDist, nHitColliderSurfaceID, x, y, z, i, j, k",
-     RAY, Call<GetFirstHitColliderEx>},
+     RAY, Call<GetFirstHitColliderEx>, kOldPlaces},
     {"getFirstHitColliderWithID", "hHitColliderObject, nHitColliderDist", RAY ", nSurfaceID",
-     Call<GetFirstHitColliderWithID>},
+     Call<GetFirstHitColliderWithID>, kOldPlaces},
     {"getFirstHitColliderWithIDEx", "hHitColliderObject, nHitColliderDist, x, y, z, i, j, k",
-     RAY ", nSurfaceID", Call<GetFirstHitColliderWithIDEx>},
+     RAY ", nSurfaceID", Call<GetFirstHitColliderWithIDEx>, kOldPlaces},
     {"getFirstHitSensor", "hHitSensorObject, nHitSensorDist, nHitSensorID", RAY, Call<GetFirstHitSensor>},
     {"getFirstHitSensorWithID", "hHitSensorObject, nHitSensorDist", RAY ", nSensorID",
      Call<GetFirstHitSensorWithID>},

@@ -44,7 +44,7 @@ constexpr ScriptFunction kFunctions[] = {
      SetPlayer<&SoundPlayer::SetSoundPlaybackProgress>},
     {"getName", "sName", "hObject, nSoundIndex", Call<GetSoundName>},
     {"enableSpatialization", "", "hObject, bEnable", Call<&SoundController::EnableDistanceAttenuation>,
-     "fades with the distance; off at first"},
+     "sounds fade with the distance; off at first"},
     {"isSpatializationEnabled", "bYes", "hObject", Call<&SoundController::IsDistanceAttenuationEnabled>},
     {"setSpatializationRolloffFactor", "", "hObject, nFactor",
      Call<&SoundController::SetAttenuationRolloffFactor>},

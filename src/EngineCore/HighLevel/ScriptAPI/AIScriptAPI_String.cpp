@@ -188,7 +188,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"getLength", "nLength", "sString", Call<&String::GetLength>},
     {"getByte", "nByte", "sString, nIndex", Call<GetByte>},
     {"format", "sString", "sFormat, ...", Call<Format>,
-     "\"%d\" writes a number with all digits; elsewhere texts have six"},
+     "\"%d\" writes a whole number in full, which .. rounds to six digits"},
     {"replace", "sString", "sString, sPattern0, sPattern1",
      [](const String& text, const char* pattern, const char* replacement) {
          return String(text).Replace(pattern, replacement);
@@ -198,7 +198,7 @@ constexpr ScriptFunction kFunctions[] = {
      [](const String& text, const char* pattern, uint32_t start) { return text.FindFirst(pattern, start); }},
     {"findFirstMatching", "nIndex, nLength", "sString, sPattern, nStartIndex", Call<FindFirstMatching>},
     {"explode", "bOK", "sString, tResult, sDelimiter", Call<Explode>,
-     "false, and no piece, without a delimiter"},
+     "adds the pieces to the table; false, and none, when the text has no delimiter"},
     {"lower", "sString", "sString", Changed<&String::ToLower>},
     {"upper", "sString", "sString", Changed<&String::ToUpper>},
     {"toNumber", "nNumber", "sString", Call<ToNumber>},

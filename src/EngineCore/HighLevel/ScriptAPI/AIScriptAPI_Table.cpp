@@ -92,8 +92,7 @@ constexpr ScriptFunction kFunctions[] = {
      [](Table& table, AnyArgument value) { InsertAt(table, table.GetCount(), value); }, kNoLuaTables},
     {"removeAt", "", "hTable, nIndex", [](Table& table, uint32_t index) { table.RemoveAt(index); }},
     {"removeLast", "", "hTable", [](Table& table) { table.RemoveAt(table.GetCount() - 1); }},
-    {"removeFirst", "", "hTable", [](Table& table) { table.RemoveAt(0); },
-     "moves all others down: slow in long tables"},
+    {"removeFirst", "", "hTable", [](Table& table) { table.RemoveAt(0); }},
     {"insertAt", "", "hTable, nIndex, vValue", Call<InsertAt>, kNoLuaTables},
     {"contains", "bYes", "hTable, vValue",
      [](const Table& table, AnyArgument value) {

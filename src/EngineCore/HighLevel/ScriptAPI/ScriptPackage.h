@@ -286,18 +286,17 @@ private:
 struct ScriptConstant : ScriptAPIConstant {
     constexpr ScriptConstant(const char* name, float value)
         : ScriptAPIConstant{name, kNumber, value, nullptr, 0} {}
-    /// For one that tells the unit of another argument.
-    template <typename Unit>
-    requires requires { Unit::kName; }
-    constexpr ScriptConstant(const char* name, float value, Unit) : ScriptConstant(name, value) {
-        unit = Unit::kName;
+    /// With what the name doesn't tell, such as the unit of a value that goes with it.
+    constexpr ScriptConstant(const char* name, float value, const char* description)
+        : ScriptConstant(name, value) {
+        this->description = description;
     }
     constexpr ScriptConstant(const char* name, float value, ScriptFunctionOption)
         : ScriptConstant(name, value) {
         flag = 1;
     }
 
-    const char* unit = "";
+    const char* description = "";
 };
 
 /// A package made of tables that live as long as the program.
