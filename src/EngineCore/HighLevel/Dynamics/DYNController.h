@@ -164,6 +164,7 @@ public:
 
     /// Null stands for the world. False when the object has no body, or a joint with this identifier.
     bool CreateJoint(JointKind kind, uint32_t id, Object* other);
+    bool HasJoint(JointKind kind, uint32_t id) const;
     // Nothing happens unless there is such a joint, and of this kind.
     /// False when the joint holds already: then it counts for the next time that it is built.
     bool SetJointVector(JointKind kind, uint32_t id, JointVector which, const Vector3& value);

@@ -64,18 +64,23 @@ bool DYNController::CreateJoint(JointKind kind, uint32_t id, Object* other) {
     return m_joints.Add(id, joint);
 }
 
+bool DYNController::HasJoint(JointKind kind, uint32_t id) const {
+    const Joint* joint = m_joints.Get(id);
+    return joint && joint->kind == kind;
+}
+
 bool DYNController::SetJointVector(JointKind kind, uint32_t id, JointVector which, const Vector3& value) {
-    Joint* joint = m_joints.Get(id);
-    if (!joint || joint->kind != kind || !ODE::IsFinite(value)) return true;
-    joint->vectors[which] = value;
-    return !joint->joint;
+    if (!HasJoint(kind, id) || !ODE::IsFinite(value)) return true;
+    Joint& joint = *m_joints.Get(id);
+    joint.vectors[which] = value;
+    return !joint.joint;
 }
 
 void DYNController::SetJointNumber(JointKind kind, uint32_t id, JointNumber which, float value) {
-    Joint* joint = m_joints.Get(id);
-    if (!joint || joint->kind != kind || std::isnan(value)) return;
-    joint->numbers[which] = std::clamp(value, kNumbers[which].min, kNumbers[which].max);
-    joint->hasNewNumbers = true;
+    if (!HasJoint(kind, id) || std::isnan(value)) return;
+    Joint& joint = *m_joints.Get(id);
+    joint.numbers[which] = std::clamp(value, kNumbers[which].min, kNumbers[which].max);
+    joint.hasNewNumbers = true;
 }
 
 void DYNController::RemoveJoint(uint32_t id) {

@@ -78,20 +78,26 @@ constexpr auto CreateJoint = [](Body& body, Object* other, const char* name) {
     return body.CreateJoint(kKind, Crc32::Compute(name), other);
 };
 
+constexpr const char* kNoJoint = "did nothing: the object has no joint of that name and kind";
+
 template <Body::JointKind kKind, Body::JointVector kVector>
 constexpr auto SetJointVector =
     [](Body& body, const char* name, Vector3 v, Space space, const ScriptCall& call) {
+        const uint32_t joint = Crc32::Compute(name);
+        if (!body.HasJoint(kKind, joint)) return call.Hint(kNoJoint);
         const Transform& transform = body.GetObject()->GetTransform();
         constexpr bool kIsPoint = kVector == Body::kAnchor;
         if (space == Space::kGlobal) transform.GlobalToLocal(v, kIsPoint, true, false, true);
         if (space == Space::kParent) transform.ParentToLocal(v, kIsPoint, true, false, true);
-        if (!body.SetJointVector(kKind, Crc32::Compute(name), kVector, v))
+        if (!body.SetJointVector(kKind, joint, kVector, v))
             call.Hint("comes too late: destroy the joint and create it anew");
     };
 
 template <Body::JointKind kKind, Body::JointNumber kNumber, typename T = float>
-constexpr auto SetJointNumber = [](Body& body, const char* name, T value) {
-    body.SetJointNumber(kKind, Crc32::Compute(name), kNumber, value);
+constexpr auto SetJointNumber = [](Body& body, const char* name, T value, const ScriptCall& call) {
+    const uint32_t joint = Crc32::Compute(name);
+    if (!body.HasJoint(kKind, joint)) return call.Hint(kNoJoint);
+    body.SetJointNumber(kKind, joint, kNumber, value);
 };
 
 constexpr const char* kWithNewJoint = "only in the frame that creates the joint";
@@ -157,8 +163,8 @@ constexpr ScriptFunction kFunctions[] = {
      [](Body& body, const Vector3& min, const Vector3& max) {
          body.SetGuardBox({min, max});
      }},
-    {"enableDynamics", "", "hObject, bEnable", Enable<Body::kDynamics>},
-    {"enableCollisions", "", "hObject, bEnable", Enable<Body::kCollisions>},
+    {"enableDynamics", "", "hObject, bEnable", Enable<Body::kDynamics>, "off at first"},
+    {"enableCollisions", "", "hObject, bEnable", Enable<Body::kCollisions>, "off at first"},
     {"enableRotations", "", "hObject, bEnable", Enable<Body::kRotations>},
     {"enableGuardBox", "", "hObject, bEnable", Enable<Body::kGuardBox>},
     {"enableGravity", "", "hObject, bEnable", Enable<Body::kGravity>},

@@ -138,7 +138,8 @@ constinit const ScriptFunction kHUDListFunctions[] = {
     {"enableListMouseWheelHandling", "", "hComponent, bEnable", SetState<HUDElement::kMouseWheelScrolling>,
      "while the list has the focus"},
     {"getListSelectedItemCount", "nCount", "hComponent", Call<&HUDElement::ListGetSelectedItemCount>},
-    {"getListSelectedItemAt", "nItem", "hComponent, nIndex", Call<&HUDElement::ListGetSelectedItemAt>},
+    {"getListSelectedItemAt", "nItem", "hComponent, nIndex", Call<&HUDElement::ListGetSelectedItemAt>,
+     "-1 when there is none: a click on a selected item lets it go"},
 
     {"setListVerticalScrollPos", "", "hComponent, nValue",
      [](HUDElement& list, Percent position) {

@@ -148,6 +148,10 @@ TEST_F(ScriptHintsTest, TellsOfCallsThatChangeNothing) {
         "checks, edits, lists and sliders have events",
         "hud.addComponentEventHandler ( hComponent, kEventType, hAction ) did nothing: there is no such "
         "event",
+        "dynamics.setHingeJointAnchor ( hObject, sJointName, x, y, z, kSpace ) did nothing: the object has "
+        "no joint of that name and kind",
+        "dynamics.setHingeJointAxisAngleLimitMin ( hObject, sJointName, nAngle ) did nothing: the object has "
+        "no joint of that name and kind",
         "hashtable.set ( hHashTable, sKey, vValue ) did nothing: there is no such key yet; hashtable.add "
         "makes one",
         "table.add ( hTable, vValue ) lost the value: elements are numbers, texts, booleans and objects",
@@ -161,6 +165,11 @@ TEST_F(ScriptHintsTest, TellsOfCallsThatChangeNothing) {
         "local hAction, hLabel = hud.newAction ( nil ), hud.newComponent ( nil, hud.kComponentTypeLabel )\n"
         "hud.addComponentEventHandler ( hLabel, hud.kEventTypeMouseEnter, hAction )\n"
         "hud.addComponentEventHandler ( hud.newComponent ( nil, hud.kComponentTypeButton ), 9, hAction )\n"
+        "local hSelf, kSpace = this.getObject ( ), object.kGlobalSpace\n"
+        "dynamics.createSphereBody ( hSelf, 1 ) dynamics.createBallJoint ( hSelf, nil, 'Rope' )\n"
+        "dynamics.setBallJointAnchor ( hSelf, 'Rope', 0, 1, 0, kSpace )\n"
+        "dynamics.setHingeJointAnchor ( hSelf, 'Rope', 0, 1, 0, kSpace )\n"
+        "dynamics.setHingeJointAxisAngleLimitMin ( hSelf, 'Hinge', 0 )\n"
         "hashtable.add ( this.htMap ( ), 'a', 1 ) hashtable.set ( this.htMap ( ), 'a', nil )\n"
         "hashtable.set ( this.htMap ( ), 'b', 1 )\n"
         "table.add ( this.tList ( ), { 1 } )\n"
