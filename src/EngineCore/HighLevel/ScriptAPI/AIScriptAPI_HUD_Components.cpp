@@ -144,7 +144,7 @@ constinit const ScriptFunction kHUDComponentFunctions[] = {
          const String* tag = component.GetTag();
          return tag ? std::optional(tag->GetText()) : std::nullopt;
      },
-     "nil when it has none"},
+     "Call this function to get the component tag. If the component has no tag, the function returns nil."},
 };
 
 }  // namespace Corvane::EngineCore

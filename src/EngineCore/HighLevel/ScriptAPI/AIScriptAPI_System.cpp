@@ -192,7 +192,8 @@ constexpr ScriptFunction kFunctions[] = {
 
     {"hasPersistentStorageManager", "bYes", "", Call<FileUtils::HasPersistentPoolManager>},
     {"openPersistentStorageManager", "bOK", "", Call<FileUtils::StartPersistentPoolManager>},
-    {"openURL", "", "sURL, sTarget", AskHostTwice<&EngineServices::OpenURL>},
+    {"openURL", "", "sURL, sTarget", AskHostTwice<&EngineServices::OpenURL>,
+     "Call this function to open an URL."},
     {"getHomeDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserHomeDirectory>},
     {"getDocumentsDirectory", "sPath", "", GetFolder<SystemUtils::GetCurrentUserDocumentsDirectory>,
      kClosedToGames},
