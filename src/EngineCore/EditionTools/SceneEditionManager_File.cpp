@@ -73,10 +73,6 @@ bool SceneEditionManager::LoadLayers(File& file) {
         file >> m_layers[index].name >> color >> m_layers[index].flags >> objectCount;
         if (file.HasOverrun() || !file.CanHold(objectCount, sizeof(uint32_t))) return false;
         SetLayerColor(index, color);
-        // Light ones were moved when they were chosen, and must not get darker each time.
-        const uint8_t lightest = std::max({color.GetRed(), color.GetGreen(), color.GetBlue()});
-        const bool isDarker = m_layers[index].color.GetRed() < color.GetRed();
-        if (isDarker && lightest <= 0xEF && color.GetAlpha() == 255) m_layers[index].color = color;
         for (uint32_t k = 0; k < objectCount; ++k) {
             uint32_t id;
             file >> id;

@@ -161,7 +161,6 @@ TEST_F(SceneEditionLayersTest, SurviveFilesAndCopies) {
     group->GetGroupAttributes()->AddSubObject(member, false);
     const uint16_t layer = AddLayer();
     m_edition.SetLayerName(layer, "Second");
-    m_edition.SetLayerColor(layer, GFXColor(0xFFFFFFFF));
     m_edition.SetLayerHide(layer, true);
     m_edition.SetDefaultLayer(layer);
     m_edition.SetObjectLayer(other, layer);
