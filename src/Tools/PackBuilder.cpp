@@ -39,9 +39,9 @@ int main(int argc, char** argv) {
     }
 
     Log::SetCallback([](int, const char* text) { std::fprintf(stderr, "corvane-pack: %s\n", text); });
-    CheckScripts(folder);
     PakFileWriter writer;
     if (!writer.AddDirectory(folder.c_str()) || !writer.Write(path.c_str(), name.c_str())) return 1;
+    CheckScripts(folder);
     PakFile pack;
     String game;
     if (pack.LoadPakFile(path.c_str(), game, "gam") && game.IsEmpty()) {
