@@ -65,14 +65,12 @@ bool Resource::Duplicate(const String& newName) {
         if (!FileUtils::CopyFile(source, copy)) return false;
         hasCopied = true;
     }
-    // The editor may have changed it since. Most kinds can't tell, but scripts do, and may have no text.
-    if (!m_editionData || !HasFlag(kCanBeSaved) || (m_type == kScript && !HasBeenModified()))
-        return hasCopied;
+    // The editor may have changed it since.
+    if (!HasBeenModified()) return hasCopied;
     const String ownName = std::exchange(m_name, newName);
-    const uint8_t flags = m_flags;
     const bool isSaved = Save();
-    m_flags = flags;
     m_name = ownName;
+    SetFlag(kModified, true);
     return isSaved;
 }
 
