@@ -21,12 +21,18 @@ AIModel::AIModel() : Resource(kAIModel) {
 
 void AIModel::SetName(const String& name) {
     const String oldName = GetName();
+    Array<Script*> scripts;
+    CollectScripts(scripts, true);
+    for (const Script* script : scripts) {
+        if (!script->GetText().IsEmpty() || script->GetByteCode().IsEmpty()) continue;
+        Log::WarningF(Log::kGeneral, "Not renaming '%s', as '%s' is there only compiled", oldName.GetText(),
+                      script->GetName().GetText());
+        return;
+    }
     Resource::SetName(name);
     if (GetName() == oldName) return;
     ComputeLuaNameAndNamespaces();
     // Their names begin with that of the model. Under the old ones the files stay as they are.
-    Array<Script*> scripts;
-    CollectScripts(scripts, true);
     for (Script* script : scripts) {
         const String scriptName = GetName() + script->GetName().Mid(oldName.GetLength());
         script->SetName(scriptName);

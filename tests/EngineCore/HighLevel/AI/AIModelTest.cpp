@@ -354,6 +354,14 @@ TEST_F(AIModelTest, TakesItsScriptsToANewName) {
     EXPECT_THAT(model->GetHandler("onInit")->script->GetText().GetText(),
                 testing::HasSubstr("function Watch.onInit ("));
     EXPECT_THAT(ReadScript("Guard_Handler_onInit"), testing::HasSubstr("function Guard.onInit ("));
+
+    // Compiled code knows the old one.
+    WriteCompiledScript("Watch_Handler_onInit", "function Watch.onInit ( ) end");
+    std::filesystem::remove(m_folder / "Resources/Scripts/Watch_Handler_onInit.lua");
+    model = nullptr;
+    model = Get("Watch");
+    model->SetName("Guard");
+    EXPECT_EQ(model->GetName(), "Watch");
 }
 
 TEST_F(AIModelTest, FindsTheScriptFunctionsThatItUses) {
