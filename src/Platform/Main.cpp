@@ -69,8 +69,8 @@ int main(int argc, char** argv) {
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     // What scripts print comes at once, and in its place among the warnings, also through a pipe.
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
-    // Whoever reads it may end first, as "tee" does at Ctrl+C, and the game still has to save. Unlike SIG_IGN,
-    // a handler isn't inherited by programs that the player starts.
+    // Whoever reads it may end first, as "tee" does at Ctrl+C, and the game still has to save. Unlike
+    // SIG_IGN, a handler isn't inherited by programs that the player starts.
     std::signal(SIGPIPE, [](int) {});
 
     const std::string title = std::filesystem::path(argv[0]).filename();

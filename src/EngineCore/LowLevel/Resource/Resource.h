@@ -44,7 +44,7 @@ public:
     };
     enum Flags : uint8_t {
         kCanBeSaved = 0x02,
-        kModified = 0x04,
+        kModified = 0x04,  ///< since it was loaded or saved; an editor that writes to fields sets it
         kPersistent = 0x08,
         kMissing = 0x10,  ///< only bears the name of what a file refers to; see `ResourceFactory`
     };
@@ -76,7 +76,7 @@ public:
     /// Called once per drawn frame for a pending resource, until it answers true.
     virtual bool FinishLoading() { return true; }
     virtual bool CheckIntegrity() { return true; }
-    /// Copies the resource's files to those of a new name.
+    /// Copies the resource's files to those of a new name, with what has been modified since.
     virtual bool Duplicate(const String& newName);
 
     void Release() override;

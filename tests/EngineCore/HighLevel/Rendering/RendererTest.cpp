@@ -149,8 +149,7 @@ TEST_F(RendererTest, SignsHangBeforeTheirWall) {
     for (int i = 0; i < 3; ++i) materials.push_back(CreateMaterial(GFXColor(0u)));
     std::vector<Object*> objects;
     for (const float side : {2.f, 4.f, 8.f})
-        objects.push_back(
-            AddShape(CreateBox({side, side, 0.1f}), nullptr, {1 - side / 8, 0, -side / 200}));
+        objects.push_back(AddShape(CreateBox({side, side, 0.1f}), nullptr, {1 - side / 8, 0, -side / 200}));
     // Draws are also sorted by their materials' places in memory.
     std::vector<int> order = {0, 1, 2};
     do {
