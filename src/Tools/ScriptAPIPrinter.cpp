@@ -60,7 +60,7 @@ int main() {
         "-- the user, as Main is. Places on the screen go from -1 to 1 here, with y upwards.\n"
         "-- Every button of the mouse is number 0, and those of any gamepad are input.kJoypadButtonPS3...\n"
         "-- At a host, onUserEnterSession also tells of those who only look at its sessions: greet in\n"
-        "-- onUserEnterScene. What has gone is nil in onSensorCollisionEnd.");
+        "-- onUserEnterScene. In onSensorCollisionEnd, hOtherObject is nil when it has gone.");
     for (const AIEvent& event : kAIEvents) {
         constexpr const char* kReceivers[] = {"function Model", "function ModelOfObject", "function Main"};
         PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");
