@@ -19,7 +19,7 @@ void SNDChannel::MixInto(int16_t* stream, uint32_t count) {
 
     while (count > 0 && !m_hasEnded) {
         if (m_gain == 0) Move();
-        const bool isSilenced = m_isStopped || m_isPaused || m_wantedProgress != kHere;
+        const bool isSilenced = m_isStopped || m_isPaused || isWaiting || m_wantedProgress != kHere;
         if (isSilenced && m_gain == 0) {
             m_hasEnded = m_isStopped.load();
             return;

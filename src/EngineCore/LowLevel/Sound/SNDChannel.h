@@ -57,8 +57,8 @@ public:
     /// From 0 to 1: where too many want to be heard, the lower ones make room.
     static constexpr float kMiddlePriority = 0.5f;
     float priority = kMiddlePriority;
-    /// A loop that has made room goes on unheard.
-    bool isWaiting = false;
+    /// A loop without room stands still until there is some.
+    std::atomic<bool> isWaiting = false;
 
     // The device turns these into the gain, once a frame.
 

@@ -100,7 +100,6 @@ void SNDDevice::Update() {
 }
 
 void SNDDevice::UpdateGain(SNDChannel& channel) const {
-    if (channel.isWaiting) return channel.SetGain(0);
     channel.SetGain(Math::Saturate(channel.volume) * m_gameVolume *
                     (channel.IsMusic() ? m_musicsVolume : m_soundsVolume) *
                     SNDChannel::GetAttenuation(channel.placement, m_listener));
@@ -123,9 +122,15 @@ void SNDDevice::SetVolumes(float master, float sounds, float musics) {
 SNDDevice::Channel SNDDevice::PlaySound(const SNDSound* sound, float volume, bool loop,
                                         const SNDChannel::Placement& placement, float priority) {
     std::unique_ptr<SNDSource> source = sound ? sound->CreateSource() : nullptr;
-    if (!source || !MakeRoom(priority)) return nullptr;
-    const Channel channel = Play(std::move(source), sound, volume, loop, placement);
-    if (channel) channel->priority = priority;
+    if (!source) return nullptr;
+    const bool isWaiting = !MakeRoom(priority);
+    if (isWaiting && !loop) return nullptr;
+    // The mixer may be quicker than what follows.
+    const Channel channel = Play(std::move(source), sound, isWaiting ? 0 : volume, loop, placement);
+    if (!channel) return nullptr;
+    channel->volume = volume;
+    channel->priority = priority;
+    channel->isWaiting = isWaiting;
     return channel;
 }
 

@@ -41,8 +41,8 @@ public:
 
     // These give null when there is nothing to play or no channel is free.
 
-    /// When all channels are taken, a sound of lower priority makes room. It stops; a loop is only silent
-    /// until there is room again.
+    /// When all channels are taken, a sound of lower priority makes room. Whoever has none doesn't play; a
+    /// loop is only silent until there is room again.
     Channel PlaySound(const SNDSound* sound, float volume, bool loop,
                       const SNDChannel::Placement& placement = {},
                       float priority = SNDChannel::kMiddlePriority);

@@ -295,6 +295,15 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
     shot->Stop();
     EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
     EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.02);
+    // So is one that begins without room.
+    const SNDDevice::Channel late = device.PlaySound(tone, 1, true, {}, 0.3f);
+    ASSERT_TRUE(late);
+    loop->volume = 0;
+    ListenLater(0.3);
+    EXPECT_THAT(Listen(0.3), Each(0));
+    loop->Stop();
+    EXPECT_LT(GetSharpestBend(Listen(0.3)), kBeginning);
+    EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.02);
 
     // Sounds of a single frame, by the thousands.
     device.Reset();
