@@ -239,6 +239,8 @@ function Main.applySound ( )
 end
 
 function Main.onInit ( )
+    -- Several taps in one frame: the first one changes the state before the next one comes.
+    application.setOption ( application.kOptionPrioritizeEventBounces, 1 )
     application.loadCurrentUserEnvironment ( "Progress" )
     application.setCurrentUserEnvironmentName ( "Progress" )
     application.setCurrentUserScene ( "Harbour" )

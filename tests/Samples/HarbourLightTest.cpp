@@ -163,6 +163,15 @@ TEST_F(HarbourLightTest, StartsAnewWhileTheLastGameIsStillCelebrated) {
     EXPECT_FALSE(lantern->HasStatus(Object::kStatusVisible)) << "a boat has come home too late";
 }
 
+TEST_F(HarbourLightTest, BeginsOnceWhenSeveralKeysAreHitAtOnce) {
+    Run(1.5f);
+    const Testing::InputEvents events(GetWindow()->GetSDLWindow());
+    for (const SDL_Scancode key : {SDL_SCANCODE_A, SDL_SCANCODE_S}) events.SetKey(true, key);
+    // The log would tell of a second beginning.
+    VRNClient_RunOneFrame();
+    EXPECT_EQ(GetText("Game.Score"), "0");
+}
+
 TEST_F(HarbourLightTest, DropsNothingBeforeTheGullBringsIt) {
     Run(1);
     Touch(0.5f, 0.5f);

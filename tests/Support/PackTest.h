@@ -29,7 +29,8 @@ protected:
         // What scripts do wrong, or in vain.
         std::istringstream log(m_folder.Read("data/VRNClient.log"));
         for (std::string line; std::getline(log, line);)
-            EXPECT_THAT(line, ::testing::Not(::testing::ContainsRegex("!!! .*( AI m|HUD action |\\(line )")));
+            EXPECT_THAT(
+                line, ::testing::Not(::testing::ContainsRegex("!!! .*( AI m|HUD action |hud\\.|\\(line )")));
         unsetenv("CORVANE_HINTS");
         GLTest::TearDown();
     }
