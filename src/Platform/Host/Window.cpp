@@ -59,8 +59,11 @@ SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width
     SDL_GL_SetAttribute(SDL_GL_BLUE_SIZE, bits.color);
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, bits.depth);
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, bits.stencil);
+    // With its borders, a window as large as the screen would reach beyond it.
+    SDL_Rect screen;
+    const bool fits = SDL_GetDisplayUsableBounds(0, &screen) != 0 || (width < screen.w && height < screen.h);
     return SDL_CreateWindow(title, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
-                            SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE);
+                            SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | (fits ? 0 : SDL_WINDOW_MAXIMIZED));
 }
 
 /// GL drivers keep memory until the program ends. Unloaded with the window, they would lose it.
