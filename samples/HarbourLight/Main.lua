@@ -183,7 +183,7 @@ function Main.Shining_onEnter ( )
     local nBoats = math.min ( math.floor ( this.nFloors ( ) / 3 ), 8 )
     for i = 1, nBoats do object.postEvent ( this.get ( "Boat" .. i ), 0.7 * i, "Boat", "onLampSeen", i ) end
     local sBoats = nBoats .. " boats came home"
-    if nBoats == 0 then sBoats = "The boats are still at sea" end
+    if nBoats == 0 then sBoats = "The boats stay at sea" end
     if nBoats == 1 then sBoats = "One boat came home" end
     if nBoats == 8 then sBoats = "Every boat came home" end
 
