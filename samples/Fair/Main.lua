@@ -59,6 +59,11 @@ function Main.Together_onEnter ( )
     this.countPlayers ( )
 end
 
+-- When the holder has left, the others meet anew.
+function Main.Together_onLoop ( )
+    if not network.getCurrentServer ( ) then this.onMeet ( this.nPort ( ) ) end
+end
+
 function Main.onUserEnterSession ( nUser )
     microphone.addUserToDiffusionList ( nUser )
     this.countPlayers ( )
@@ -69,7 +74,8 @@ function Main.onUserLeaveSession ( nUser )
 end
 
 function Main.countPlayers ( )
-    hud.callAction ( this.getUser ( ), "Fair.Players", "Players: " .. application.getUserCount ( ) )
+    local hLabel = hud.getComponent ( this.getUser ( ), "Fair.Players" )
+    hud.setLabelText ( hLabel, "Players: " .. application.getUserCount ( ) )
 end
 
 function Main.onMouseButtonDown ( nButton, nX, nY )

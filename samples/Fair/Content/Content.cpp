@@ -287,7 +287,6 @@ bool MakeInterface() {
          .onClick = "Film"},
     };
     for (const Component& component : components) interface.AddComponent(component);
-    interface.AddAction("Players").SetText("Players", HUDAction::kCallArgument0);
     interface.AddAction("Film").SendEvent("Main", "onFilmButton");
     return interface.Save("");
 }
