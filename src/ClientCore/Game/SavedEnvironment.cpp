@@ -308,8 +308,11 @@ void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNam
     // The server has what is the same there, or gone on both sides.
     for (uint32_t i = unsent.GetCount(); i-- > 0;) {
         const String& name = unsent.GetKeyAt(i);
-        const bool isSame = AreSame(GetValue(server, name), GetValue(variables, name));
-        if (isSame && (server.Contains(name) || !variables.Contains(name))) unsent.RemoveAt(i);
+        const AIVariable& own = GetValue(variables, name);
+        const bool isSame = AreSame(GetValue(server, name), own);
+        // Of one that was set back, the value between may still be on its way there.
+        const bool isSetBack = IsFormer(unsent, name, own) && !AreSame(unsent.GetValueAt(i).GetLast(), own);
+        if (isSame && !isSetBack && (server.Contains(name) || !variables.Contains(name))) unsent.RemoveAt(i);
     }
 }
 

@@ -41,6 +41,10 @@ TEST(SavedEnvironmentTest, KnowsWhoseValueIsNewer) {
         {"t1 s2 o s3 o s4 t2", 4, true},
         {"s1 o s2 o s3 q o t2", 3, true},
         {"s1 o s0 o s2 t0", 2, true},
+        // So it may after an answer that looks as if it never had been there.
+        {"t1 s2 o s1 t1 t2", 1, true},
+        {"s1 o s0 t0 s3 t1", 3, true},
+        {"t1 s2 o s1 o t1", 1, false},
         // It has taken one, and refuses all that come later.
         {"t1 s2 o s3 o t2 s4 o t2 s5 o t2 s3 o t2 s4 o t2 s5 o t2 s3 o t2 s4 o t2 s5 o t2", 5, true},
         // What a new device began with never arrived, and another one had the variable all the time.
