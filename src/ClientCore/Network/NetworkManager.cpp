@@ -34,6 +34,8 @@ NetworkManager::NetworkManager(GameManager& gameManager)
 }
 
 NetworkManager::~NetworkManager() {
+    // The last saves would wait for it.
+    if (m_login) m_login->Cancel();
     m_environmentServer.Finish();
     EngineServices::HostServices& services = EngineServices::GetInstance()->GetHostServices();
     services.networkAuthenticate = nullptr;

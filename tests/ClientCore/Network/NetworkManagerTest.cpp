@@ -373,8 +373,9 @@ TEST_F(NetworkManagerTest, DevicesKeepEachOthersProgress) {
     std::string stored;
     WebServer server([&](const WebServer::Request& request) {
         const std::lock_guard lock(mutex);
-        // Nobody waits for a download.
-        if (request.Begins("GET /file ")) return std::string("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n1");
+        // Nobody waits for a download, nor for a login when the game ends.
+        if (request.head.find(" /file ") != std::string::npos)
+            return std::string("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n1");
         if (request.Begins("POST ")) stored = String(request.body.c_str()).URLDecode().GetText();
         return WebServer::Answer("200 OK", stored.empty() ? "" : stored.substr(3));
     });
@@ -447,7 +448,8 @@ TEST_F(NetworkManagerTest, DevicesKeepEachOthersProgress) {
     EXPECT_TRUE(RunUntil([&] { return get("new")->GetStatus() == kReady; }));
     EXPECT_EQ(get("gold")->GetNumberValue(), 700);
 
-    // Whoever saves and quits has saved.
+    // Whoever saves and quits has saved, even behind a login that hangs.
+    Kernel::GetInstance()->NetworkAuthenticate(server.GetURL("/file").c_str(), "", "");
     get("gold")->SetNumberValue(800);
     m_game->SaveCurrentPlayerEnvironment();
     m_network.reset();
