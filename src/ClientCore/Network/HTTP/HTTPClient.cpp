@@ -240,15 +240,15 @@ void HTTPClient::StartTransfers() {
 }
 
 bool HTTPClient::HasRoom(const HTTPRequest& request) const {
-    const bool isDownload = request.m_lane == HTTPRequest::kDownloads;
     const auto isInTheWay = [&](const auto& transfer) {
         const HTTPRequest& running = *transfer->GetRequest();
+        if (running.m_lane != HTTPRequest::kUploads) return running.m_lane == request.m_lane;
         // A list of scores is to hold the player's own.
-        const bool isForItsSite = isDownload && running.m_lane == HTTPRequest::kUploads &&
-                                  GetSite(running.m_url) == GetSite(request.m_url);
-        return running.m_lane == request.m_lane || isForItsSite;
+        return request.m_lane != HTTPRequest::kEnvironments &&
+               GetSite(running.m_url) == GetSite(request.m_url);
     };
-    return std::ranges::count_if(m_running, isInTheWay) < (isDownload ? m_maxChannels.load() : 1);
+    const uint32_t room = request.m_lane == HTTPRequest::kDownloads ? m_maxChannels.load() : 1;
+    return std::ranges::count_if(m_running, isInTheWay) < room;
 }
 
 void HTTPClient::Start(Transfers::iterator transfer) {

@@ -32,7 +32,8 @@ public:
     HTTPClient& operator=(const HTTPClient&) = delete;
     ~HTTPClient() override;
 
-    /// The requests of a lane begin in the order in which they are sent.
+    /// The requests of a lane begin in the order in which they are sent. Those that wait for an upload to
+    /// their site let others pass.
     void Send(const RequestPtr& request);
     /// Calls the callbacks of those that have ended.
     void RunOneFrame();

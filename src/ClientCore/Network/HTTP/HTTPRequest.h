@@ -26,7 +26,8 @@ public:
         kCancelled,
     };
     enum Type : uint8_t { kGet, kDataPost, kFilePost };
-    /// The requests of a lane go one by one; downloads some at a time, counting the uploads to their site.
+    /// Of a lane, one request goes at a time: of uploads, one to each site; of downloads, some, counting the
+    /// uploads to their site.
     enum Lane : uint8_t {
         kDownloads,
         kUploads,

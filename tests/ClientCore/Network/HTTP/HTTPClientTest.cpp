@@ -239,11 +239,18 @@ TEST_F(HTTPClientTest, RunsSomeAtATimeInOrderOnKeptConnections) {
     }
     EXPECT_TRUE(RunUntil([&] { return order.size() >= expected.size(); }));
     EXPECT_EQ(order, expected);
-    // Nobody gets the best scores ahead of the own one.
+    // Nobody gets the best scores ahead of the own one, even while another server takes nothing.
+    const WebServer other([](const WebServer::Request&) {
+        return std::string("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n1");
+    });
+    const RequestPtr replay = HTTPRequest::CreateDataPostRequest(other.GetURL("/").c_str());
     const RequestPtr score = HTTPRequest::CreateDataPostRequest(m_server->GetURL("/score").c_str());
-    score->SetLane(HTTPRequest::kUploads);
-    m_client->Send(score);
+    for (const RequestPtr& upload : {replay, score}) {
+        upload->SetLane(HTTPRequest::kUploads);
+        m_client->Send(upload);
+    }
     EXPECT_EQ(Get(m_server->GetURL("/best")), "GET /best");
+    EXPECT_EQ(score->GetState(), HTTPRequest::kSucceeded);
     EXPECT_EQ(m_server->GetConnectionCount(), 1);
 }
 
