@@ -27,7 +27,7 @@ bool ClientEngine::RunOneFrame() {
 }
 
 void ClientEngine::EndGame() {
-    // Once: a disk that is full says so each time.
+    // Once: on a full disk it would be tried in every frame.
     if (m_game && m_game->Stop()) m_options.Save();
     m_gameManager.GetEnvironments().WriteAll();
 }
