@@ -65,12 +65,14 @@ bool Resource::Duplicate(const String& newName) {
         if (!FileUtils::CopyFile(source, copy)) return false;
         hasCopied = true;
     }
-    // The editor may have changed it since.
-    if (!HasBeenModified()) return hasCopied;
+    // The editor may have changed it since. Scripts always tell, and may have no text to save.
+    const bool mayDiffer = HasBeenModified() || (m_editionData && m_type != kScript);
+    if (!mayDiffer || !HasFlag(kCanBeSaved)) return hasCopied;
     const String ownName = std::exchange(m_name, newName);
+    const bool wasModified = HasFlag(kModified);
     const bool isSaved = Save();
     m_name = ownName;
-    SetFlag(kModified, true);
+    SetFlag(kModified, wasModified);
     return isSaved;
 }
 

@@ -228,6 +228,17 @@ TEST_F(GFXMaterialTest, SavesWhatItLoaded) {
     EXPECT_EQ(texture->GetRefCount(), 1u);
 }
 
+TEST_F(GFXMaterialTest, AnEditorCopiesItAsItIs) {
+    EngineEnvironment::Edit().mode = EngineEnvironment::Mode::kEditor;
+    const Ref<GFXMaterial> material = CreateMaterial();
+    ASSERT_TRUE(material->Save());
+    material->specularPower = 99;
+    const auto copy = Ref<GFXMaterial>::Adopt(
+        static_cast<GFXMaterial*>(factory.DuplicatePersistantResource(Resource::kMaterial, "Wood", "Wall")));
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->specularPower, 99);
+}
+
 TEST_F(GFXMaterialTest, MissingMapsComeBack) {
     {
         const auto texture = Add<GFXTexture>(Resource::kTexture, "Bark");
