@@ -240,15 +240,14 @@ void HTTPClient::StartTransfers() {
 }
 
 bool HTTPClient::HasRoom(const HTTPRequest& request) const {
-    const auto isInTheWay = [&](const auto& transfer) {
+    uint32_t room = request.m_lane == HTTPRequest::kDownloads ? m_maxChannels.load() : 1;
+    return std::ranges::none_of(m_running, [&](const auto& transfer) {
         const HTTPRequest& running = *transfer->GetRequest();
-        if (running.m_lane != HTTPRequest::kUploads) return running.m_lane == request.m_lane;
+        if (running.m_lane != HTTPRequest::kUploads) return running.m_lane == request.m_lane && --room == 0;
         // A list of scores is to hold the player's own.
         return request.m_lane != HTTPRequest::kEnvironments &&
                GetSite(running.m_url) == GetSite(request.m_url);
-    };
-    const uint32_t room = request.m_lane == HTTPRequest::kDownloads ? m_maxChannels.load() : 1;
-    return std::ranges::count_if(m_running, isInTheWay) < room;
+    });
 }
 
 void HTTPClient::Start(Transfers::iterator transfer) {

@@ -26,8 +26,8 @@ public:
         kCancelled,
     };
     enum Type : uint8_t { kGet, kDataPost, kFilePost };
-    /// Of a lane, one request goes at a time: of uploads, one to each site; of downloads, some, counting the
-    /// uploads to their site.
+    /// Of a lane, one request goes at a time: of uploads, one to each site; of downloads, some, but none
+    /// beside an upload to its site.
     enum Lane : uint8_t {
         kDownloads,
         kUploads,

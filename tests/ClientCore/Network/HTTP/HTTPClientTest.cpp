@@ -227,6 +227,8 @@ TEST_F(HTTPClientTest, FollowsRedirectsWithPostAndKeepsCookiesApart) {
 
 TEST_F(HTTPClientTest, RunsSomeAtATimeInOrderOnKeptConnections) {
     Serve([](const WebServer::Request& request) {
+        // A score takes its time.
+        if (request.Begins("POST ")) std::this_thread::sleep_for(std::chrono::milliseconds(50));
         return WebServer::Answer("200 OK", request.head.substr(0, request.head.find(" HTTP")));
     });
     std::string order, expected;
@@ -240,6 +242,7 @@ TEST_F(HTTPClientTest, RunsSomeAtATimeInOrderOnKeptConnections) {
     EXPECT_TRUE(RunUntil([&] { return order.size() >= expected.size(); }));
     EXPECT_EQ(order, expected);
     // Nobody gets the best scores ahead of the own one, even while another server takes nothing.
+    m_client->SetMaxChannels(2);
     const WebServer other([](const WebServer::Request&) {
         return std::string("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n1");
     });
