@@ -43,15 +43,20 @@ bool IsReachedByJump(const Proto* function, int place) {
     return false;
 }
 
-/// The global variable whose value is in a register, if it is there for the sake of this instruction alone.
-const char* GetGlobal(const Proto* function, int place, int reg) {
-    if (luaF_getlocalname(function, reg + 1, place) || IsReachedByJump(function, place)) return nullptr;
+/// The text that an instruction names, if it is the last one in front of a place to fill a register.
+const char* GetSource(const Proto* function, int place, int reg, OpCode operation) {
     while (--place >= 0) {
         const Instruction code = function->code[place];
         if (!testAMode(GET_OPCODE(code)) || GETARG_A(code) != reg) continue;
-        return GET_OPCODE(code) == OP_GETGLOBAL ? GetText(function, GETARG_Bx(code)) : nullptr;
+        return GET_OPCODE(code) == operation ? GetText(function, GETARG_Bx(code)) : nullptr;
     }
     return nullptr;
+}
+
+/// The global variable whose value is in a register, if it is there for the sake of this instruction alone.
+const char* GetGlobal(const Proto* function, int place, int reg) {
+    if (luaF_getlocalname(function, reg + 1, place) || IsReachedByJump(function, place)) return nullptr;
+    return GetSource(function, place, reg, OP_GETGLOBAL);
 }
 
 /// Whether what an instruction has put into a register is called from there.
@@ -95,6 +100,10 @@ void NameCheck::Read(const Proto* function, const std::string& path, const AIMod
             const char* name = GetText(function, GETARG_Bx(code));
             WarnOfVariable({path, function->lineinfo[i], "", name}, model);
             m_ownNames.insert(name);
+        }
+        if (operation == OP_CONCAT) {
+            const char* beginning = GetSource(function, i, GETARG_B(code), OP_LOADK);
+            m_joinsEvents |= beginning && beginning == std::string_view("on");
         }
         if (!isWrite && !hasColon && operation != OP_GETTABLE) continue;
 
@@ -153,9 +162,9 @@ void NameCheck::WarnOfMembers() const {
 }
 
 bool NameCheck::MayBeJoined(const std::string& event) const {
-    for (size_t length = std::strlen("on"); length < event.size(); ++length)
+    for (size_t length = std::strlen("on") + 1; length < event.size(); ++length)
         if (m_texts.contains(event.substr(0, length))) return true;
-    return false;
+    return m_joinsEvents;
 }
 
 void NameCheck::WarnOfHandlers(const Game::Content& content, const std::filesystem::path& folder) const {

@@ -43,7 +43,7 @@ private:
     };
 
     void Read(const Proto* function, const std::string& path, const AIModel& model);
-    /// Whether scripts may put an event's name together while they run: they have its beginning.
+    /// Whether scripts may put an event's name together while they run.
     bool MayBeJoined(const std::string& event) const;
     static void Warn(const Use& use, const std::string& reason);
     /// `isRead` tells that it has been read, not replaced.
@@ -56,4 +56,6 @@ private:
     std::set<std::string> m_ownNames;
     /// All that stands in functions: names as well as texts.
     std::set<std::string> m_texts;
+    /// A script joins something to "on".
+    bool m_joinsEvents = false;
 };

@@ -97,6 +97,7 @@ TEST_F(GameBuilderTest, KnowsThatEventsMayBeJoined) {
     EXPECT_THAT(build("'onHit' .. 1"),
                 testing::MatchesRegex("[^\n]*Main.lua:2: warning: [^\n]*'onTypo'[^\n]*\n"));
     EXPECT_EQ(build("'on' .. ( s or 'Typo' ) .. 1"), "");
+    EXPECT_THAT(build("s == 'on' and s .. 'on'"), testing::HasSubstr("'onHit1'"));
 }
 
 TEST_F(GameBuilderTest, WarnsOfMembersThatOnlyLookLikeHandlers) {
