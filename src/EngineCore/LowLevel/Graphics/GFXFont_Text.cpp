@@ -69,29 +69,27 @@ bool GFXFont::ComputeGlyphListBreaks(const Array<uint16_t>& glyphs, const TextSt
     float lineBottom = style.height;
     if (clip && lineBottom > kBottom) return false;
 
-    uint32_t first = 0;
+    uint32_t first = 0, i = 0;
     /// With the space behind each glyph.
     float width = 0;
-    /// The last place where the line may end, and the width up to where the next line would go on.
+    /// The last place where the line may end, and where the next one would go on.
     struct {
         uint32_t end, next;
-        float width;
         bool exists, isMark;
     } chance = {};
 
     const auto endLine = [&](uint32_t end, uint32_t next, bool endsParagraph) {
         lines.Add({first, end - first, endsParagraph});
-        first = next;
+        first = i = next;
+        width = 0;
         chance.exists = false;
         lineBottom += style.height * (1 + style.lineSpacing);
         return !clip || lineBottom <= kBottom;
     };
-    for (uint32_t i = 0; i < glyphs.GetCount();) {
+    while (i < glyphs.GetCount()) {
         const uint16_t glyph = glyphs[i];
         if (glyph == '\n') {
             if (!endLine(i, i + 1, true)) return false;
-            width = 0;
-            ++i;
             continue;
         }
         const float glyphWidth = style.fixedWidth ? 1 : GetGlyphWidth(glyph);
@@ -100,9 +98,9 @@ bool GFXFont::ComputeGlyphListBreaks(const Array<uint16_t>& glyphs, const TextSt
             width += glyphWidth + style.letterSpacing;
             ++i;
             if (glyph == ' ')
-                chance = {i - 1, i, width, true, false};
+                chance = {i - 1, i, true, false};
             else if (IsMark(glyph) && (!chance.exists || chance.isMark))
-                chance = {i, i, width, true, true};
+                chance = {i, i, true, true};
             continue;
         }
         // A box too narrow for its first glyph stays empty.
@@ -110,14 +108,10 @@ bool GFXFont::ComputeGlyphListBreaks(const Array<uint16_t>& glyphs, const TextSt
 
         if (glyph == ' ') {
             if (!endLine(i, i + 1, false)) return false;
-            width = 0;
-            ++i;
         } else if (chance.exists) {
-            width -= chance.width;
             if (!endLine(chance.end, chance.next, false)) return false;
         } else {
             if (!endLine(i, i, false)) return false;
-            width = 0;
         }
     }
     lines.Add({first, glyphs.GetCount() - first, true});

@@ -138,7 +138,7 @@ TEST_F(GFXFontTest, LinesBreakWhereTheyCan) {
     EXPECT_EQ(Break("one two", 7), (Lines{"one", "two"})) << "a line never fills its box";
     EXPECT_EQ(Break("one two", 4), (Lines{"one", "two"})) << "the space is what doesn't fit";
     EXPECT_EQ(Break("a,bc def", 4), (Lines{"a,", "bc", "def"}));
-    EXPECT_EQ(Break("a b,cde", 5), (Lines{"a", "b,cd", "e"})) << "spaces come before marks";
+    EXPECT_EQ(Break("a b,cde", 5), (Lines{"a", "b,", "cde"})) << "spaces come before marks";
     EXPECT_EQ(Break("one\n\ntwo\n", 9), (Lines{"one", "", "two", ""}));
     EXPECT_EQ(Break("abcdefgh", 4), (Lines{"abc", "def", "gh"}));
     EXPECT_EQ(Break("ab", 0.5f), (Lines{"..."})) << "too narrow for any glyph";
