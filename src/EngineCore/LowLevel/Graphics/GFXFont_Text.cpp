@@ -77,6 +77,8 @@ bool GFXFont::ComputeGlyphListBreaks(const Array<uint16_t>& glyphs, const TextSt
         uint32_t end, next;
         bool exists, isMark;
     } chance = {};
+    /// Whether this is a word that no line can hold. Its pieces are as wide as they are drawn.
+    bool isCut = false;
 
     const auto endLine = [&](uint32_t end, uint32_t next, bool endsParagraph) {
         lines.Add({first, end - first, endsParagraph});
@@ -88,13 +90,14 @@ bool GFXFont::ComputeGlyphListBreaks(const Array<uint16_t>& glyphs, const TextSt
     };
     while (i < glyphs.GetCount()) {
         const uint16_t glyph = glyphs[i];
+        if (glyph == ' ' || glyph == '\n') isCut = false;
         if (glyph == '\n') {
             if (!endLine(i, i + 1, true)) return false;
             continue;
         }
-        const float glyphWidth = style.fixedWidth ? 1 : GetGlyphWidth(glyph);
+        const float glyphWidth = style.fixedWidth ? 1 : isCut ? GetGlyphAdvance(glyph) : GetGlyphWidth(glyph);
         // The first glyph of a line stays there, however wide it is.
-        if (width + glyphWidth < limit || (i == first && i > 0)) {
+        if (width + glyphWidth < limit || (i == first && (i > 0 || isCut))) {
             width += glyphWidth + style.letterSpacing;
             ++i;
             if (glyph == ' ')
@@ -110,8 +113,12 @@ bool GFXFont::ComputeGlyphListBreaks(const Array<uint16_t>& glyphs, const TextSt
             if (!endLine(i, i + 1, false)) return false;
         } else if (chance.exists) {
             if (!endLine(chance.end, chance.next, false)) return false;
-        } else {
+        } else if (isCut) {
             if (!endLine(i, i, false)) return false;
+        } else {
+            isCut = true;
+            i = first;
+            width = 0;
         }
     }
     lines.Add({first, glyphs.GetCount() - first, true});

@@ -154,6 +154,8 @@ TEST_F(GFXFontTest, LinesBreakWhereTheyCan) {
     EXPECT_EQ(Break("a", 9, {.height = 1.1f}, true), (Lines{"..."}));
 
     EXPECT_EQ(font->CountLines("one two", {}, 1.2f), 4u);
+    EXPECT_EQ(font->CountLines("iiiiiiiiii iiiiiiiiiiiiiiiiiiii", {}, 1.2f), 1u + 4u)
+        << "only what is cut anyway ends where its letters have room";
     EXPECT_EQ(font->CountLines("", {}, 1), 1u);
     EXPECT_EQ(font->CountLines(nullptr, {}, 0), 1u);
 }
