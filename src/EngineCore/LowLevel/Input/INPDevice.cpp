@@ -108,14 +108,18 @@ void INPDevice::LetPointerGo() {
     if (std::exchange(m_isPointerHeld, false)) SDL_SetRelativeMouseMode(SDL_FALSE);
 }
 
+void INPDevice::LendPointer() {
+    if (m_isPointerHeld) SDL_SetRelativeMouseMode(SDL_bool(!IsPointerLent()));
+}
+
 void INPDevice::EnablePointerPlacing(bool enabled) {
     m_canPlacePointer = enabled;
-    if (!enabled) LetPointerGo();
+    LendPointer();
 }
 
 void INPDevice::Pause(bool paused) {
     m_isPaused = paused;
-    if (paused) LetPointerGo();
+    LendPointer();
 }
 
 bool INPDevice::IsMousePosInsideWindow() const {

@@ -195,6 +195,10 @@ private:
     /// Nothing counts as pressed any more.
     void ReleaseAll();
     void LetPointerGo();
+    /// While a game that looks around waits or has no focus, the pointer is free, and its moves aren't the
+    /// game's.
+    void LendPointer();
+    bool IsPointerLent() const { return m_isPaused || !m_canPlacePointer; }
     void NoteMouse(int x, int y, int moveX = 0, int moveY = 0);
     void NoteFinger(int64_t id, uint32_t eventType, float x, float y);
     /// A finger that isn't down is a mouse that hovers, or has just been lifted.

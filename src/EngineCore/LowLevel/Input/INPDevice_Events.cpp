@@ -98,7 +98,7 @@ void INPDevice::NoteMouse(int x, int y, int moveX, int moveY) {
     m_fingers[0].id = kMouse;
     const uint32_t count = m_mouseEvents.GetCount();
     const Vector2& last = count > 0 ? m_mouseEvents[count - 1].position : m_mousePos;
-    const Vector2 move = PointToScreen(moveX, moveY) - PointToScreen(0, 0);
+    const Vector2 move = IsPointerLent() ? Vector2() : PointToScreen(moveX, moveY) - PointToScreen(0, 0);
     MoveFinger(0, m_physicalMouseButtons != 0, m_isPointerHeld ? last + move : PointToScreen(x, y));
 }
 

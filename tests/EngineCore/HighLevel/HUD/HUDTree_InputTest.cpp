@@ -477,19 +477,39 @@ TEST_F(HUDTree_InputTest, LooksAroundWithoutEnd) {
     EXPECT_FALSE(s_isPointerHeld);
 
     const std::function<void()> kReasonsToLetGo[] = {
-        [&] { m_device.Pause(true); },
-        [&] { m_device.EnablePointerPlacing(false); },
         [&] { m_device.EnableVirtualMouseHandling(true); },
         [&] { m_tree.isCursorVisible = true; },
     };
     for (const auto& letGo : kReasonsToLetGo) {
-        m_device.EnablePointerPlacing(true);
         m_device.EnableVirtualMouseHandling(false);
         m_tree.SetCursorPosition({0, 0});
         EXPECT_TRUE(s_isPointerHeld);
         letGo();
         RunFrame();
         EXPECT_FALSE(s_isPointerHeld);
+    }
+}
+
+TEST_F(HUDTree_InputTest, LooksOnFromWhereItWasInterrupted) {
+    m_user->GetAIController()->AddAIInstance(AddModel("Model", {"onMouseMove"}));
+    m_device.EnablePointerPlacing(true);
+    m_tree.isCursorVisible = false;
+    m_tree.SetCursorPosition({0, 0});
+    const std::function<void(bool)> kInterruptions[] = {
+        [&](bool isAway) { m_device.Pause(isAway); },
+        [&](bool isAway) { m_device.EnablePointerPlacing(!isAway); },
+    };
+    for (const auto& interrupt : kInterruptions) {
+        interrupt(true);
+        EXPECT_FALSE(s_isPointerHeld);
+        m_events.MoveMouse(240, 0, 0, 80);
+        RunFrame();
+        interrupt(false);
+        EXPECT_TRUE(s_isPointerHeld);
+        m_events.MoveMouse(0, 0, 0, 40);
+        RunFrame();
+        EXPECT_EQ(TakeTrace(), "onMouseMove,0.25,0,0.25,0,0,0,0,0,0,0");
+        m_tree.SetCursorPosition({0, 0});
     }
 }
 
