@@ -120,6 +120,8 @@ void INPDevice::EnablePointerPlacing(bool enabled) {
 void INPDevice::Pause(bool paused) {
     m_isPaused = paused;
     LendPointer();
+    // A window that is hidden doesn't hear that the button is let go.
+    if (paused && std::exchange(m_physicalMouseButtons, 0)) MoveFinger(0, false, m_mousePos);
 }
 
 bool INPDevice::IsMousePosInsideWindow() const {

@@ -125,6 +125,15 @@ TEST_F(INPDeviceTest, NothingStaysPressedInAnotherWindow) {
     EXPECT_EQ(DescribeTouches(), "10000000");
 }
 
+TEST_F(INPDeviceTest, NoButtonStaysPressedInAHiddenWindow) {
+    m_events.SetMouseButton(true, 160, 120);
+    EXPECT_EQ(DescribeMouse(), "0 0 1");
+    m_device.Pause(true);
+    m_device.Pause(false);
+    m_events.MoveMouse(160, 120);
+    EXPECT_EQ(DescribeMouse(), "0 0 0");
+}
+
 TEST_F(INPDeviceTest, FingersKeepTheirPlaces) {
     m_events.MoveFinger(SDL_FINGERDOWN, 77, 0.25f, 0.25f);
     EXPECT_EQ(DescribeTouches(), "00000000");
