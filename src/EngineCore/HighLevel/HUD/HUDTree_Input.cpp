@@ -137,10 +137,9 @@ void HUDTree::UpdateFromMouse() {
     UpdateHoveredElement(element);
     if (m_input.IsButtonPressed())
         Press(element);
-    else if (m_input.IsButtonDown())
+    else if (m_input.IsButtonDown() || m_input.IsButtonReleased())
         Drag();
-    else if (m_input.IsButtonReleased())
-        Release(element);
+    if (m_input.IsButtonReleased()) Release(element);
     UpdateCursorShape(element);
 }
 

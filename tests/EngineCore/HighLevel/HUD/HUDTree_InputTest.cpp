@@ -283,10 +283,9 @@ TEST_F(HUDTree_InputTest, SlidersFollowTheFinger) {
     EXPECT_EQ(slider->sliderValue, 50);
     EXPECT_EQ(MoveTo(0.275f, 0), "a.2");
     EXPECT_NEAR(slider->sliderValue, 78, 1);
-    // Beyond the end, and outside of the component.
-    MoveTo(1, 1);
-    EXPECT_EQ(slider->sliderValue, 100);
+    // Beyond the end, and outside of the component. A quick finger lets go in the same frame.
     ReleaseAt(1, 1);
+    EXPECT_EQ(slider->sliderValue, 100);
     EXPECT_EQ(MoveTo(0, 0), "a.enter");
     EXPECT_EQ(slider->sliderValue, 100);
 
