@@ -66,7 +66,12 @@ void ClientEngine::SetFullscreen(bool fullscreen, bool isOption) {
     m_fullscreen = fullscreen;
     m_isFullscreenOption = fullscreen && isOption;
     auto* window = static_cast<SDL_Window*>(m_graphicContainer.window);
-    if (window) SDL_SetWindowFullscreen(window, fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    if (!window) return;
+    const uint32_t flags = SDL_GetWindowFlags(window);
+    if (!(flags & SDL_WINDOW_FULLSCREEN)) m_isMaximized = flags & SDL_WINDOW_MAXIMIZED;
+    SDL_SetWindowFullscreen(window, fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    // SDL forgets it.
+    if (!fullscreen && m_isMaximized) SDL_MaximizeWindow(window);
 }
 
 bool ClientEngine::SetOption(const String& name, const String& value) {

@@ -4,6 +4,7 @@
 #include <dlfcn.h>
 #include <link.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -52,6 +53,11 @@ private:
     };
 };
 
+/// Whether there is no display. SDL tells of a screen all the same, which no window has to fit.
+bool IsOffscreen() {
+    return !std::strcmp(SDL_GetCurrentVideoDriver(), "offscreen");
+}
+
 SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width, int height) {
     SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
     SDL_GL_SetAttribute(SDL_GL_RED_SIZE, bits.color);
@@ -61,7 +67,13 @@ SDL_Window* CreateWindowFor(const BufferBits& bits, const char* title, int width
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, bits.stencil);
     // With its borders, a window as large as the screen would reach beyond it.
     SDL_Rect screen;
-    const bool fits = SDL_GetDisplayUsableBounds(0, &screen) != 0 || (width < screen.w && height < screen.h);
+    const bool fits = IsOffscreen() || SDL_GetDisplayUsableBounds(0, &screen) != 0 ||
+                      (width < screen.w && height < screen.h);
+    // Nobody maximizes it where there is no window manager.
+    if (!fits) {
+        width = std::min(width, screen.w);
+        height = std::min(height, screen.h);
+    }
     return SDL_CreateWindow(title, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                             SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | (fits ? 0 : SDL_WINDOW_MAXIMIZED));
 }
@@ -88,8 +100,7 @@ std::unique_ptr<Window> Window::Open(const char* title, int width, int height) {
     const bool isFirst = !SDL_WasInit(SDL_INIT_VIDEO);
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return nullptr;
     // SDL takes this driver where it finds no display, and nobody would ever see the game.
-    if (isFirst && !SDL_GetHint(SDL_HINT_VIDEODRIVER) &&
-        !std::strcmp(SDL_GetCurrentVideoDriver(), "offscreen")) {
+    if (isFirst && !SDL_GetHint(SDL_HINT_VIDEODRIVER) && IsOffscreen()) {
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         SDL_SetError("There is no display");
         return nullptr;

@@ -2,6 +2,7 @@
 
 #include <GLES2/gl2.h>
 #include <SDL.h>
+#include <dlfcn.h>
 
 #include <atomic>
 #include <chrono>
@@ -31,6 +32,7 @@ namespace {
 using Testing::WebServer;
 
 std::string s_notes;
+bool s_isMaximized = false;
 
 std::string TakeNotes() {
     return std::exchange(s_notes, {});
@@ -479,6 +481,19 @@ TEST_F(ClientEngineTest, AnOptionLeavesOnlyItsOwnFullScreen) {
     EXPECT_TRUE(isFullscreen("0"));
 }
 
+TEST_F(ClientEngineTest, FullScreenLeavesTheWindowMaximized) {
+    // The other tests' window would keep the size of the screen.
+    SDL_Window* const window = SDL_CreateWindow("", 0, 0, kWidth, kHeight, 0);
+    m_client->SetGraphicContainer({window, 0, 0, kWidth, kHeight});
+    s_isMaximized = true;
+    m_client->SetFullscreen(true);
+    s_isMaximized = false;
+    m_client->SetFullscreen(false);
+    EXPECT_TRUE(s_isMaximized);
+    m_client->SetGraphicContainer({});
+    SDL_DestroyWindow(window);
+}
+
 TEST_F(ClientEngineTest, EachRenderLevelIsSimplerThanTheOneAbove) {
     const struct {
         const char* level;
@@ -609,3 +624,13 @@ TEST_F(ClientEngineTest, TakesSimplerGraphicsAfterRenderingErrors) {
 }
 
 }  // namespace Corvane::ClientCore
+
+/// Without a display, nothing maximizes windows.
+extern "C" [[gnu::visibility("default")]] void SDL_MaximizeWindow(SDL_Window*) {
+    Corvane::ClientCore::s_isMaximized = true;
+}
+extern "C" [[gnu::visibility("default")]] uint32_t SDL_GetWindowFlags(SDL_Window* window) {
+    static const auto next =
+        reinterpret_cast<decltype(&SDL_GetWindowFlags)>(dlsym(RTLD_NEXT, "SDL_GetWindowFlags"));
+    return next(window) | (Corvane::ClientCore::s_isMaximized ? SDL_WINDOW_MAXIMIZED : 0);
+}

@@ -50,6 +50,15 @@ TEST_F(WindowTest, LeavesTheProgramItsKindOfContext) {
     SDL_GL_ResetAttributes();
 }
 
+TEST_F(WindowTest, IsNoLargerThanTheScreen) {
+    SDL_Rect screen;
+    ASSERT_EQ(SDL_GetDisplayUsableBounds(0, &screen), 0);
+    const std::unique_ptr<Window> window = Window::Open("", screen.w + 1, 16);
+    ASSERT_TRUE(window) << SDL_GetError();
+    EXPECT_EQ(window->GetWidth(), screen.w);
+    EXPECT_EQ(window->GetHeight(), 16);
+}
+
 TEST_F(WindowTest, TellsWhyItCannotOpen) {
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, 1);
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, 1000);  // more than any device has
@@ -60,3 +69,8 @@ TEST_F(WindowTest, TellsWhyItCannotOpen) {
 
 }  // namespace
 }  // namespace Corvane::Host
+
+/// Offscreen, no window is too large.
+extern "C" [[gnu::visibility("default")]] const char* SDL_GetCurrentVideoDriver() {
+    return "x11";
+}
