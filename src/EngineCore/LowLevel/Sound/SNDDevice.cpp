@@ -24,6 +24,11 @@ void QuitSystem() {
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
+/// Of equals, the quietest is missed least.
+std::pair<float, float> GetRank(const SNDChannel& channel) {
+    return {channel.priority, channel.GetGain()};
+}
+
 }  // namespace
 
 SNDDevice::~SNDDevice() {
@@ -92,10 +97,10 @@ void SNDDevice::Update() {
         UpdateGain(*channel);
         hasMusic |= channel->IsMusic() && channel->IsPlaying();
         if (channel->isWaiting && channel->IsPlaying() &&
-            !(waiting && waiting->priority >= channel->priority))
+            !(waiting && GetRank(*waiting) >= GetRank(*channel)))
             waiting = channel.get();
     }
-    if (waiting) waiting->isWaiting = !MakeRoom(waiting->priority);
+    if (waiting) waiting->isWaiting = !MakeRoom(waiting->priority, waiting->GetGain());
     if (std::exchange(m_hasMusic, hasMusic) != hasMusic) Host::NotifyMusicPlaying(hasMusic);
 }
 
@@ -134,19 +139,19 @@ SNDDevice::Channel SNDDevice::PlaySound(const SNDSound* sound, float volume, boo
     return channel;
 }
 
-bool SNDDevice::MakeRoom(float priority) const {
+bool SNDDevice::MakeRoom(float priority, float gain) const {
     uint32_t count = 0;
     SNDChannel* least = nullptr;
     for (const Channel& channel : m_channels) {
         if (!channel->GetResource() || channel->IsMusic() || !channel->IsPlaying() || channel->isWaiting)
             continue;
         ++count;
-        // Of equals, the quietest is missed least.
-        const auto getRank = [](const SNDChannel& c) { return std::pair(c.priority, c.GetGain()); };
-        if (!least || getRank(*channel) < getRank(*least)) least = channel.get();
+        if (!least || GetRank(*channel) < GetRank(*least)) least = channel.get();
     }
     if (count < kMaxSounds) return true;
-    if (!(least->priority < priority)) return false;
+    // Whoever walks along a hundred torches hears the nearest ones. Nearly equal ones don't take turns.
+    const bool isFaint = least->priority == priority && least->IsLooping() && 2 * least->GetGain() < gain;
+    if (!(least->priority < priority || isFaint)) return false;
     // Games begin a loop once, and count on it.
     least->isWaiting = least->IsLooping();
     if (!least->isWaiting) least->Stop();

@@ -99,8 +99,9 @@ private:
     Channel Play(std::unique_ptr<SNDSource> source, const Resource* resource, float volume, bool loop,
                  const SNDChannel::Placement& placement);
     void UpdateGain(SNDChannel& channel) const;
-    /// False when all channels play sounds that are no less important.
-    bool MakeRoom(float priority) const;
+    /// False when all channels play sounds that are no less important. A loop also makes room for an equal
+    /// sound with more than twice its gain.
+    bool MakeRoom(float priority, float gain = 0) const;
 
     /// Nothing is left for another game.
     void ResetCapture();

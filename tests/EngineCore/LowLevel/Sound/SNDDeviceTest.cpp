@@ -296,7 +296,7 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
     EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
     EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.02);
     // So is one that begins without room.
-    const SNDDevice::Channel late = device.PlaySound(tone, 1, true, {}, 0.3f);
+    const SNDDevice::Channel late = device.PlaySound(tone, 1, true, {}, 0.2f);
     ASSERT_TRUE(late);
     loop->volume = 0;
     ListenLater(0.3);
@@ -304,6 +304,16 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
     loop->Stop();
     EXPECT_LT(GetSharpestBend(Listen(0.3)), kBeginning);
     EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.02);
+
+    // Of equal loops, one that is much louder is heard. Others don't take turns.
+    device.Reset();
+    SNDDevice::Channel nearest;
+    for (uint32_t i = 0; i <= SNDDevice::kMaxSounds; ++i) nearest = device.PlaySound(tone, 0.02f, true);
+    for (const float volume : {0.03f, 0.05f, 0.015f}) {
+        nearest->volume = volume;
+        device.Update();
+        EXPECT_EQ(nearest->isWaiting, volume == 0.03f) << volume;
+    }
 
     // Sounds of a single frame, by the thousands.
     device.Reset();
