@@ -191,8 +191,9 @@ uint64_t RendererShapes::GetKey(const RendererView& view, const Shape& shape) co
         return rank << 55 | (kLast - getBits(Vector3::Max(eye - shape.bounds.min, shape.bounds.max - eye)));
     }
     // The middle of a sky is near, but not its surface.
+    const Vector3 center = shape.bounds.GetCenter();
     const uint32_t distance =
-        getBits(shape.isSky ? Vector3(shape.bounds.max.x - eye.x, 0, 0) : shape.bounds.GetCenter() - eye);
+        getBits(shape.isSky ? Vector3(shape.bounds.max.x - center.x, 0, 0) : center - eye);
     if (shape.isSeenThrough) return rank << 32 | ~distance;
 
     // Draws of one material follow each other where that is faster.

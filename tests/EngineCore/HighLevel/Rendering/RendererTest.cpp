@@ -201,7 +201,7 @@ TEST_F(RendererTest, TheMoonIsBeforeTheSky) {
     }
 }
 
-/// Their middle is nearer than the glass.
+/// Their middle and one of their sides are nearer than the glass.
 TEST_F(RendererTest, CloudsAreBetweenGlassAndSun) {
     const Ref<GFXMaterial> sun = CreateMaterial(kRed), clouds = CreateMaterial(kGreen),
                            glass = CreateMaterial(kBlue);
@@ -209,8 +209,8 @@ TEST_F(RendererTest, CloudsAreBetweenGlassAndSun) {
     clouds->opacity = glass->opacity = 128;
     clouds->SetOption(GFXMaterial::kDoubleSided, true);
     AddShape(CreateBox({60, 60, 1}), sun, {0, 0, -390});
-    AddShape(CreateBox({600, 600, 600}), clouds, {0, 0, 9});
-    AddShape(CreateBox({2, 2, 2}), glass, {3, 0, 0});
+    AddShape(CreateBox({640, 640, 640}), clouds, {-60, 0, 9});
+    AddShape(CreateBox({60, 60, 1}), glass, {90, 0, -290});
     for (const bool writesDepth : {true, false}) {
         for (GFXMaterial* material : {sun.Get(), clouds.Get(), glass.Get()})
             material->SetOption(GFXMaterial::kUseDepthWrite, writesDepth);
