@@ -55,7 +55,7 @@ void RendererReflectionManager::DrawOceanPictures(const RendererView& view, Rend
     const Vector3 direction = -view.GetCamera().GetTransform().GetZAxis(Space::kGlobal);
     const Vector3 ahead = direction - surface.normal * surface.normal.Dot(direction);
     const auto moveBack = [&](const Plane& plane, float noiseScale) {
-        constexpr float kSteepness = 0.3f;
+        constexpr float kSteepness = 0.1f;
         const float rise = kSteepness * std::abs(noiseScale) * view.GetLens().GetViewExtent();
         const Vector3 normal = plane.normal + ahead * rise;
         return Plane(normal, rise * depth + waves - normal.Dot(below));

@@ -173,6 +173,22 @@ TEST_F(RendererOceanTest, LeavesNoGapsAtTheShore) {
     }
 }
 
+/// Beside a distant isle, rough water doesn't mirror the ground below it.
+TEST_F(RendererOceanTest, MirrorsNoGroundBesideIsles) {
+    GFXOcean& surface = m_ocean->settings.surface;
+    surface.fresnelBias = 1;
+    surface.surfaceColor = GFXColor(0x0000FF00);
+    AddShape(CreateBall(300), CreateMaterial(GFXColor(0x800000FF)), {0, -100, 0})
+        ->GetTransform()
+        .SetScale({1, 0.4f, 1});
+    m_camera->GetCameraAttributes()->maxViewDistance = 5000;
+    m_camera->GetCameraAttributes()->fieldOfView = 0.2f;
+    PlaceCamera({0, 10, 900}, {0, 0, 0});
+    const Picture picture = Draw();
+    EXPECT_EQ(At(picture, {0, 10, 100}), 0xFF0000FFu);
+    EXPECT_EQ(At(picture, {-450, 0, -1500}), 0x0000FFFFu);
+}
+
 /// Plates that lie a little above the water are seen from above, those a little below are not.
 TEST_F(RendererOceanTest, StandsWhereScriptsFindIt) {
     m_ocean->settings.surface.fresnelBias = 1;
