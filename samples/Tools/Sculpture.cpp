@@ -173,13 +173,15 @@ void Sculpture::Skin(const Paint& paint, const std::vector<Row>& rows, const Fin
 void Sculpture::Box(const Paint& paint, const Vector3& size, const Finish& finish) {
     Part& part = GetPart(paint, finish);
     for (int axis = 0; axis < 3; ++axis) {
+        // Pictures stand upright on all four sides.
+        const int up = axis == 1 ? 2 : 1, right = 3 - axis - up;
         for (const float sign : {-0.5f, 0.5f}) {
             std::vector<Corner> corners;
             for (const Vector2 point : {Vector2(-1, -1), Vector2(1, -1), Vector2(1, 1), Vector2(-1, 1)}) {
                 Vector3 corner;
                 corner[axis] = sign * size[axis];
-                corner[(axis + 1) % 3] = sign * point.x * size[(axis + 1) % 3];
-                corner[(axis + 2) % 3] = point.y / 2 * size[(axis + 2) % 3];
+                corner[right] = (axis == 2 ? sign : -sign) * point.x * size[right];
+                corner[up] = point.y / 2 * size[up];
                 corners.push_back({corner, point * 0.5f + Vector2(0.5f, 0.5f), finish});
             }
             AddPolygon(part, corners);
