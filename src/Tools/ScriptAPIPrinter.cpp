@@ -49,6 +49,7 @@ int main() {
     std::puts(
         "-- The first letter of a name tells what it is: h a handle, t that of a table, s a text, n a\n"
         "-- number, b true or false, k a constant of the package, v any of them. Results follow the colon.\n"
+        "-- Whole numbers are exact up to 16777216: a clock that adds up frames goes wrong after some days.\n"
         "-- Times are in seconds, colours and levels go from 0 to 1, and bodies turn in radians a second.\n"
         "-- Other units stand behind the line. Percent are those of the screen, or of the component around,\n"
         "-- from the lower left corner. Colours of components are drawn twice as bright: 127 is full, and\n"

@@ -72,7 +72,7 @@ constexpr ScriptFunction kFunctions[] = {
 constexpr ScriptConstant kConstants[] = {
     {"kPlaybackModeOnce", AnimController::kOnce},
     {"kPlaybackModeOnceReversed", AnimController::kOnceReversed},
-    {"kPlaybackModeLoop", AnimController::kLoop},
+    {"kPlaybackModeLoop", AnimController::kLoop, "drops what a step goes beyond the last frame"},
     {"kPlaybackModeLoopReversed", AnimController::kLoopReversed},
     {"kPlaybackModeLoopMirrored", AnimController::kLoopMirrored},
 };

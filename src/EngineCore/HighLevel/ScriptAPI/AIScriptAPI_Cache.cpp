@@ -51,14 +51,16 @@ String GetFileContent(EngineServices& services, const String& name) {
 
 constexpr ScriptFunction kFunctions[] = {
     {"addFile", "", "sFileName, sFileURI, sOptionalHeader", Call<AddFile>,
-     "\"q.jpg\" is the picture \"q\"; one in use stays as it is: give a new version a new name"},
+     "\"q.jpg\" is the picture \"q\", \"q.ogg\" the film, \"q.mus\" the music; one in use stays as it is: "
+     "give a new version a new name"},
     {"addStreamFile", "", "sFileName, sFileURI", Call<AddStreamFile>},
     {"getFileStatus", "nStatus", "sFileName", Call<&EngineServices::GetCacheFileStatus>,
      "-2 failed, -1 missing, 0 to 1 how much is there; a pack joins the game when this is asked"},
     {"pauseFileReceiving", "", "sFileName", Call<&EngineServices::PauseCacheFileReceive>},
     {"resumeFileReceiving", "", "sFileName", Call<&EngineServices::ResumeCacheFileReceive>},
     {"cancelFileReceiving", "", "sFileName", Call<&EngineServices::CancelCacheFileReceive>},
-    {"sendFile", "bOK", "sFileName, sFileURI", Call<&EngineServices::SendCacheFile>},
+    {"sendFile", "bOK", "sFileName, sFileURI", Call<&EngineServices::SendCacheFile>,
+     "\"file://Cat.tga\" keeps it among the user's pictures, \"file://Cat.txt\" among the documents"},
     {"getFileSendStatus", "nStatus", "sFileName", Call<&EngineServices::GetCacheFileSendStatus>,
      "-2 failed, -1 not sent, 0 to 1 how much has gone"},
     {"removeFile", "", "sFileName",

@@ -39,7 +39,8 @@ constexpr auto MatchScreenPoint = [](HUDElement& component, const HUDElement& ot
 
 constinit const ScriptFunction kHUDComponentFunctions[] = {
     {"getComponentType", "kType", "hComponent", Call<&HUDElement::GetType>, Else<nullptr>},
-    {"setComponentZOrder", "", "hComponent, nZOrder", Call<&HUDElement::SetZOrder>},
+    {"setComponentZOrder", "", "hComponent, nZOrder", Call<&HUDElement::SetZOrder>,
+     "0 to 255, 127 at first; higher ones lie in front"},
     {"getComponentZOrder", "nZOrder", "hComponent", Call<&HUDElement::GetZOrder>, Else<nullptr>},
     {"setComponentContainer", "bOK", "hComponent, hContainer", Call<SetContainer>},
     {"getComponentContainer", "hContainer", "hComponent", Call<&HUDElement::GetParent>},

@@ -97,7 +97,8 @@ constinit const ScriptFunction kHUDDisplayFunctions[] = {
      [](ProgressBar bar, uint8_t value) { bar->progressValue = value; }, ByteUnit()},
     {"getProgressValue", "nValue", "hComponent", Get<&HUDElement::progressValue>, ByteUnit()},
     {"setProgressType", "", "hComponent, kType",
-     [](ProgressBar bar, HUDElement::Orientation type) { bar->orientation = type; }},
+     [](ProgressBar bar, HUDElement::Orientation type) { bar->orientation = type; },
+     "the bar has the background's colour and image"},
     {"getProgressType", "kType", "hComponent", Get<&HUDElement::orientation>},
 };
 

@@ -45,7 +45,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"enableSpectrumAnalyzer", "bOK", "bEnable", Call<&SNDDevice::EnableAudioCaptureSpectrumAnalyzer>},
     {"setSpectrumWidth", "", "nWidth", Call<SetSpectrumWidth>},
     {"getSpectrumWidth", "nWidth", "", Call<&SNDDevice::GetAudioCaptureSpectrumLevelCount>},
-    {"getSpectrumLevels", "bOK", "tSpectrum", Call<GetSpectrumLevels>},
+    {"getSpectrumLevels", "bOK", "tSpectrum", Call<GetSpectrumLevels>, "adds them to the table, 0 to 255"},
     {"setRecordingQuality", "", "nQuality", Call<&SNDDevice::SetRecordingQuality>},
     {"startRecordingAsMusic", "bOK", "sMusicName", Call<&SNDDevice::StartRecordingAsMusic>},
     {"stopRecording", "", "", Call<&SNDDevice::StopRecording>},

@@ -29,7 +29,7 @@ GFXPixelMap* GetLoadedPixelMap(const String& name) {
 constexpr ScriptFunction kFunctions[] = {
     {"getWidth", "nWidth", "hPixelMap", Call<&GFXPixelMap::GetWidth>, Else<nullptr>},
     {"getHeight", "nHeight", "hPixelMap", Call<&GFXPixelMap::GetHeight>, Else<nullptr>},
-    {"lock", "bOK", "hPixelMap", Call<&GFXPixelMap::Lock>},
+    {"lock", "bOK", "hPixelMap", Call<&GFXPixelMap::Lock>, "without it, nothing is drawn; unlock to see it"},
     {"unlock", "", "hPixelMap", Call<&GFXPixelMap::Unlock>},
     {"setPixel", "", "hPixelMap, x, y, r, g, b, a",
      CallAs<&GFXPixelMap::SetPixel, void(GFXPixelMap&, uint16_t, uint16_t, ByteColor)>},

@@ -185,7 +185,8 @@ String Format(const char* format, MoreArguments values) {
 
 constexpr ScriptFunction kFunctions[] = {
     {"isEmpty", "bEmpty", "sString", Call<&String::IsEmpty>},
-    {"getLength", "nLength", "sString", Call<&String::GetLength>},
+    {"getLength", "nLength", "sString", Call<&String::GetLength>,
+     "in bytes, as all places in texts: \"ü\" has two, a Japanese letter three"},
     {"getByte", "nByte", "sString, nIndex", Call<GetByte>},
     {"format", "sString", "sFormat, ...", Call<Format>,
      "\"%d\" writes a whole number in full, which .. rounds to six digits"},
@@ -198,7 +199,8 @@ constexpr ScriptFunction kFunctions[] = {
      [](const String& text, const char* pattern, uint32_t start) { return text.FindFirst(pattern, start); }},
     {"findFirstMatching", "nIndex, nLength", "sString, sPattern, nStartIndex", Call<FindFirstMatching>},
     {"explode", "bOK", "sString, tResult, sDelimiter", Call<Explode>,
-     "adds the pieces to the table; false, and none, when the text has no delimiter"},
+     "adds the pieces to the table, but no empty one at the end; false, and none, when the text has no "
+     "delimiter"},
     {"lower", "sString", "sString", Changed<&String::ToLower>},
     {"upper", "sString", "sString", Changed<&String::ToUpper>},
     {"toNumber", "nNumber", "sString", Call<ToNumber>},

@@ -205,7 +205,9 @@ constexpr ScriptFunction kFunctions[] = {
     {"install", "", "sPackURI", AskHost<&EngineServices::Install>},
     {"isInstalled", "bYes", "sPackURI", AskHost<&EngineServices::IsInstalled>},
     {"getInstallationStatus", "nStatus", "sPackURI", AskHost<&EngineServices::GetInstallationStatus>},
-    {"launch", "bOK", "sPackURI, sConfURI", AskHostTwice<&EngineServices::Launch>},
+    {"launch", "bOK", "sPackURI, sConfURI", AskHostTwice<&EngineServices::Launch>,
+     "the second is \"none\", or a document with variables for the next game's user, such as "
+     "<T><VE i=\"0\"><V t=\"1\" n=\"nScore\">42</V></VE></T>"},
     {"getLanguage", "", "", [] { return SystemUtils::GetLanguage(); }, kInternal},
 };
 

@@ -146,7 +146,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"toString", "sValue", "hXMLElement", Call<ToString>},
     {"createFromString", "bOK", "hXML, sValue", Call<CreateFromString>,
      "references such as &amp; stay as they are"},
-    {"send", "bOK", "hXML, sURI", Call<Send>},
+    {"send", "bOK", "hXML, sURI", Call<Send>, "a server gets it by POST, as the form's field \"QMContent\""},
     {"receive", "bOK", "hXML, sURI, sOptionalHeader", Call<Receive>},
     {"getSendStatus", "nStatus", "hXML",
      [](const XMLObject& xml) {
