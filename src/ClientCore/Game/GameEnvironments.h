@@ -36,6 +36,7 @@ public:
     /// Who has logged in, whatever the session's host calls the user. 0 for nobody. The game keeps nothing of
     /// another account's.
     void SetAccountID(uint32_t id);
+    uint32_t GetLogin() const { return m_accountID; }
     /// Whose environments the game gets: without a login, those of whoever had one here last. 0 while the
     /// game has known nobody at an environment server.
     uint32_t GetAccountID() const;

@@ -22,8 +22,9 @@ void EnvironmentServer::SetSession(const String& url, const String& cookie) {
 EnvironmentServer::Subject EnvironmentServer::GetSubject(const String& name) const {
     const String& url = m_network.GetInfos().environmentURL;
     const auto cookie = m_cookies.find(url.GetText());
-    return {name, m_environments.GetPath(name), m_environments.GetAccountID(), url,
-            cookie == m_cookies.end() ? String() : cookie->second};
+    const String session = cookie == m_cookies.end() ? String() : cookie->second;
+    const auto& visitor = m_network.GetHTTPClient()->GetVisitor();
+    return {name, m_environments.GetPath(name), m_environments.GetAccountID(), url, session, visitor};
 }
 
 bool EnvironmentServer::IsCurrent(const Subject& subject) const {
@@ -31,17 +32,38 @@ bool EnvironmentServer::IsCurrent(const Subject& subject) const {
            m_environments.GetPath(subject.name).own == subject.path.own;
 }
 
+bool EnvironmentServer::IsSomebodyElse(const Subject& subject) const {
+    const uint32_t account = m_environments.GetLogin();
+    return account && account != subject.account;
+}
+
+void EnvironmentServer::RunOneFrame() {
+    if (IsLoggingIn()) {
+        // Only the first time counts.
+        if (m_saves.empty()) m_network.GetHTTPClient()->Send(m_login);
+        return;
+    }
+    for (const auto& [path, subject] : std::exchange(m_later, {})) Begin(subject);
+}
+
 bool EnvironmentServer::Save(const String& name) {
     const NetworkInfos& infos = m_network.GetInfos();
     if (infos.environmentURL.IsEmpty() || !infos.environmentMethod) return false;
     const Subject subject = GetSubject(name);
+    if (IsLoggingIn())
+        m_later.insert_or_assign(subject.path, subject);
+    else
+        Begin(subject);
+    return true;
+}
+
+void EnvironmentServer::Begin(const Subject& subject) {
     // Of two at a time the older one could arrive last.
     const auto [save, isFirst] = m_saves.try_emplace(subject.path);
     if (isFirst)
         Synchronize(subject);
     else
         save->second = subject;
-    return true;
 }
 
 void EnvironmentServer::Synchronize(const Subject& subject, bool isSent, const Answer& taken) {
@@ -52,6 +74,7 @@ void EnvironmentServer::Synchronize(const Subject& subject, bool isSent, const A
         const bool isNothingThere = status == 404 || status == 405 || status == 410;
         Answer answer = taken;
         if (!Read(subject, ended, answer) && !isNothingThere) return End(subject);
+        if (!answer && IsSomebodyElse(subject)) return End(subject);
 
         if (answer && !m_environments.TakeFromServer(subject.path, *answer, {"*"})) return End(subject);
         SavedEnvironment::Variables variables;
@@ -83,7 +106,7 @@ void EnvironmentServer::End(const Subject& subject) {
     const auto save = m_saves.find(subject.path);
     if (const auto next = std::exchange(save->second, std::nullopt)) return Synchronize(*next);
     m_saves.erase(save);
-    m_environments.EndTransfer(subject.path, kSaving);
+    if (!m_later.contains(subject.path)) m_environments.EndTransfer(subject.path, kSaving);
 }
 
 bool EnvironmentServer::Load(const String& name, const VariableNames& names) {
@@ -121,6 +144,7 @@ EnvironmentServer::RequestPtr EnvironmentServer::Ask(const Subject& subject, HTT
 void EnvironmentServer::Send(const Subject& subject, const RequestPtr& request,
                              HTTPRequest::Callback callback) {
     request->SetCookie(subject.cookie);
+    request->SetVisitor(subject.visitor);
     request->SetMaxSize(NetworkManager::kMaxAnswerSize);
     request->SetLane(HTTPRequest::kEnvironments);
     request->SetCallback(std::move(callback));
@@ -137,7 +161,8 @@ bool EnvironmentServer::Read(const Subject& subject, HTTPRequest& ended, Answer&
     const auto read = [&](const XMLNode& node) {
         const String id = MessageBuilder::GetAttribute(node, {"i", "userId"});
         String name = MessageBuilder::GetAttribute(node, {"n", "name"});
-        if (!id.IsEmpty() && id != String().Format("%u", subject.account)) return false;
+        if (id.IsEmpty() ? IsSomebodyElse(subject) : id != String().Format("%u", subject.account))
+            return false;
         if (!name.IsEmpty() && name.URLDecode() != String(subject.name).URLDecode()) return false;
         environment = MessageBuilder::ReadVariables(node);
         return true;
@@ -149,6 +174,7 @@ bool EnvironmentServer::Read(const Subject& subject, HTTPRequest& ended, Answer&
 void EnvironmentServer::Finish() {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
     if (m_load) m_load->Cancel();
+    RunOneFrame();
     HTTPClient& client = *m_network.GetHTTPClient();
     while ((!m_saves.empty() || client.GetUploadSize() > 0) && std::chrono::steady_clock::now() < end) {
         client.RunOneFrame();

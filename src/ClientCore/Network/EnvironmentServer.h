@@ -35,6 +35,11 @@ public:
     bool Save(const EngineCore::String& name);
     /// Asks for variables of an environment.
     bool Load(const EngineCore::String& name, const VariableNames& names);
+    /// It goes out when the saves before it have ended, and those that follow wait for its answer: a server
+    /// may know its visitor by cookies alone, and would take a save that has begun for somebody else's.
+    void SendLogin(const std::shared_ptr<HTTPRequest>& login) { m_login = login; }
+    /// Sends what has waited.
+    void RunOneFrame();
     /// Gives the last saves, and what games have sent, some time to arrive.
     void Finish();
 
@@ -49,11 +54,16 @@ private:
         uint32_t account = 0;
         EngineCore::String url;
         EngineCore::String cookie;
+        std::shared_ptr<HTTPVisitor> visitor;
     };
 
     Subject GetSubject(const EngineCore::String& name) const;
     /// Whether its game is played, by the same account.
     bool IsCurrent(const Subject& subject) const;
+    /// Whether another account has logged in meanwhile. An answer that names nobody may be about that one.
+    bool IsSomebodyElse(const Subject& subject) const;
+    bool IsLoggingIn() const { return m_login && !m_login->HasEnded(); }
+    void Begin(const Subject& subject);
     /// Asks for an environment, and sends it if the server lacks something. When it is sent already, the
     /// server has what it tells or, if it never tells anything, what it has taken.
     void Synchronize(const Subject& subject, bool isSent = false, const Answer& taken = {});
@@ -70,6 +80,10 @@ private:
     std::map<std::string, EngineCore::String> m_cookies;
     /// What is being saved, by file, with what is to follow there.
     std::map<GameEnvironments::Path, std::optional<Subject>> m_saves;
+    /// The last login. Null for none.
+    RequestPtr m_login;
+    /// What is to be saved behind it.
+    std::map<GameEnvironments::Path, Subject> m_later;
     /// There is one load at a time.
     RequestPtr m_load;
     Subject m_loadedSubject;

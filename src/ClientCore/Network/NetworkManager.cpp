@@ -48,6 +48,7 @@ NetworkManager::~NetworkManager() {
 void NetworkManager::RunOneFrame() {
     m_peers->RunOneFrame();
     m_httpClient.RunOneFrame();
+    m_environmentServer.RunOneFrame();
     m_infos.status = m_status;
     UpdateServer();
     UpdateSession();
@@ -134,7 +135,7 @@ void NetworkManager::SendLogin(const std::shared_ptr<HTTPRequest>& request, cons
     request->SetMaxSize(kMaxAnswerSize);
     // It may bring an environment, which must not be from before a save that has ended.
     request->SetLane(HTTPRequest::kEnvironments);
-    m_httpClient.Send(request);
+    m_environmentServer.SendLogin(request);
 }
 
 void NetworkManager::SearchLANServer(uint16_t port) {

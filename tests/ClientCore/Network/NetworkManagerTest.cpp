@@ -648,6 +648,63 @@ TEST_F(NetworkManagerTest, ALoginReplacesNothing) {
     EXPECT_TRUE(hasGold(101));
 }
 
+TEST_F(NetworkManagerTest, SavesAreForWhoeverHasMadeThem) {
+    std::mutex mutex;
+    std::string environmentURL;
+    std::map<std::string, std::string> stored;
+    // It knows its visitor by a cookie alone, and names nobody.
+    WebServer server([&](const WebServer::Request& request) {
+        const std::lock_guard lock(mutex);
+        if (request.Begins("POST /login")) {
+            const std::string account = request.body.substr(6, 2);
+            return WebServer::Answer("200 OK",
+                                     "<a><N><ES u=\"" + environmentURL + "\" m=\"POST\"/></N><U><L idu=\"" +
+                                         account + "\"/></U></a>",
+                                     "Set-Cookie: id=" + account + "\r\n");
+        }
+        const size_t cookie = request.head.find("id=");
+        std::string& text = stored[cookie == std::string::npos ? "" : request.head.substr(cookie + 3, 2)];
+        if (request.Begins("POST ")) {
+            text = String(request.body.c_str()).URLDecode().GetText();
+            text.replace(0, text.find('>'), "<VE");
+        }
+        return text.empty() ? WebServer::Answer("404 No", "") : WebServer::Answer("200 OK", text);
+    });
+    environmentURL = server.GetURL("/e");
+    const auto login = [&](const char* account) {
+        Kernel::GetInstance()->NetworkAuthenticate(server.GetURL("/login").c_str(), account, "");
+    };
+    const auto isLoggedIn = [] { return GetInfos().status == NetworkInfos::kAvailable; };
+    float score = 0;
+    const auto save = [&] {
+        GetUser().AddEnvironmentVariable("score")->SetNumberValue(++score);
+        m_game->SaveCurrentPlayerEnvironment();
+    };
+    const auto has = [&](const char* account, const char* text) {
+        const std::lock_guard lock(mutex);
+        return stored[account].find(text) != std::string::npos;
+    };
+    login("12");
+    EXPECT_TRUE(RunUntil(isLoggedIn));
+    save();
+    Kernel::GetInstance()->NetworkDisconnect();
+    EXPECT_TRUE(RunUntil([&] { return has("12", ">1.0"); }));
+    login("12");
+    EXPECT_TRUE(RunUntil(isLoggedIn));
+    save();
+    login("13");
+    // However often a game saves, it lets others in.
+    EXPECT_TRUE(RunUntil([&] {
+        for (const char* name : {"One", "Two"}) {
+            GetUser().SetEnvironmentName(name);
+            if (!isLoggedIn()) save();
+        }
+        return isLoggedIn();
+    }));
+    EXPECT_TRUE(has("12", ">2.0"));
+    EXPECT_FALSE(has("13", "score"));
+}
+
 TEST_F(NetworkManagerTest, ReadsEnvironmentsOfOtherWriters) {
     const std::string id = std::to_string(GetUser().GetID());
     const auto get = [&](const char* name) { return GetUser().GetEnvironment().Get(name); };

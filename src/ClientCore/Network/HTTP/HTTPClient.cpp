@@ -42,6 +42,7 @@ void HTTPClient::Send(const RequestPtr& request) {
     request->m_hostTransport = m_hostTransport;
     request->m_referer = m_referer;
     request->m_usesCookies = m_usesCookies;
+    if (!request->m_visitor) request->m_visitor = m_visitor;
     m_requests.push_back(request);
     {
         const std::lock_guard lock(m_mutex);
@@ -99,11 +100,6 @@ String HTTPClient::GetPublicPart(const String& url) {
 
 void HTTPClient::SetMaxChannels(uint32_t count) {
     m_maxChannels = std::clamp(count, 1u, 8u);
-    Wake();
-}
-
-void HTTPClient::ForgetCookies() {
-    m_forgetsCookies = true;
     Wake();
 }
 
@@ -181,7 +177,6 @@ void HTTPClient::RunOneFrame() {
 
 int HTTPClient::Prepare(std::vector<pollfd>& /*sockets*/) {
     if (!m_hasNews.exchange(false)) return NetworkWorker::kForever;
-    UpdateCookies();
     std::vector<RequestPtr> sent;
     {
         const std::lock_guard lock(m_mutex);
@@ -190,28 +185,12 @@ int HTTPClient::Prepare(std::vector<pollfd>& /*sockets*/) {
     for (RequestPtr& request : sent) m_waiting.push_back(std::make_unique<HTTPTransfer>(std::move(request)));
     for (auto next = m_running.begin(); next != m_running.end();) {
         const auto transfer = next++;
-        if (const auto result = (*transfer)->TakeFromHost(m_hostCookies)) Finish(transfer, *result);
+        HTTPCookies& cookies = (*transfer)->GetRequest()->m_visitor->hostCookies;
+        if (const auto result = (*transfer)->TakeFromHost(cookies)) Finish(transfer, *result);
     }
     StopTransfers();
     StartTransfers();
     return NetworkWorker::kForever;
-}
-
-void HTTPClient::UpdateCookies() {
-    const bool forgets = m_forgetsCookies.exchange(false);
-    if (forgets) m_hostCookies.Forget();
-    const CurlLibrary* curl = m_worker.GetCurl();
-    if (!curl) return;
-    if (!m_cookies) {
-        m_cookies = std::shared_ptr<void>(curl->share_init(), curl->share_cleanup);
-        curl->share_setopt(m_cookies.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
-    }
-    if (!forgets) return;
-    // Only a request's handle reaches them.
-    CURL* handle = curl->easy_init();
-    curl->easy_setopt(handle, CURLOPT_SHARE, m_cookies.get());
-    curl->easy_setopt(handle, CURLOPT_COOKIELIST, "ALL");
-    curl->easy_cleanup(handle);
 }
 
 void HTTPClient::StopTransfers() {
@@ -252,14 +231,20 @@ bool HTTPClient::HasRoom(const HTTPRequest& request) const {
 
 void HTTPClient::Start(Transfers::iterator transfer) {
     HTTPRequest& request = *(*transfer)->GetRequest();
+    HTTPVisitor& visitor = *request.m_visitor;
     request.m_isRunning = true;
     if (request.m_hostTransport) {
-        const auto hostTransfer = (*transfer)->BeginByHost(m_hostCookies, m_idleSeconds);
+        const auto hostTransfer = (*transfer)->BeginByHost(visitor.hostCookies, m_idleSeconds);
         const std::lock_guard lock(m_mutex);
         m_newHostTransfers.push_back(hostTransfer);
         return;
     }
-    CURL* handle = (*transfer)->Begin(m_worker.GetCurl(), m_cookies.get(), m_idleSeconds);
+    const CurlLibrary* curl = m_worker.GetCurl();
+    if (curl && !visitor.cookies) {
+        visitor.cookies = std::shared_ptr<void>(curl->share_init(), curl->share_cleanup);
+        curl->share_setopt(visitor.cookies.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
+    }
+    CURL* handle = (*transfer)->Begin(curl, visitor.cookies.get(), m_idleSeconds);
     m_worker.StartTransfer(this, handle, [this, transfer](int result) { Finish(transfer, result); });
 }
 

@@ -53,8 +53,9 @@ public:
     void SetMaxChannels(uint32_t count);
     /// Whether servers may know their visitor again, in requests sent from now on.
     void SetUsesCookies(bool usesCookies) { m_usesCookies = usesCookies; }
-    /// Before the next request, servers are strangers again.
-    void ForgetCookies();
+    /// Servers take requests sent from now on for a stranger's.
+    void ForgetCookies() { m_visitor = std::make_shared<HTTPVisitor>(); }
+    const std::shared_ptr<HTTPVisitor>& GetVisitor() const { return m_visitor; }
     /// For games that don't come from the web.
     static constexpr const char* kNoReferer = "localhost";
     /// The page that requests sent from now on come from.
@@ -87,7 +88,6 @@ private:
 
     int Prepare(std::vector<pollfd>& sockets) override;
     void Process(std::span<const pollfd> /*sockets*/) override {}
-    void UpdateCookies();
     void StopTransfers();
     void StartTransfers();
     bool HasRoom(const HTTPRequest& request) const;
@@ -102,6 +102,7 @@ private:
     /// The addresses whose last request has failed. A game may ask in every frame: the log tells it once.
     EngineCore::StringHashTable<bool> m_failed;
     bool m_usesCookies = true;
+    std::shared_ptr<HTTPVisitor> m_visitor = std::make_shared<HTTPVisitor>();
     EngineCore::String m_referer = kNoReferer;
     std::shared_ptr<const HTTPHostTransport> m_hostTransport;
     /// By channel. Null for a free one.
@@ -110,7 +111,6 @@ private:
     std::atomic<uint32_t> m_maxChannels = 1;
     /// Whether the network's thread has requests to start or to stop.
     std::atomic<bool> m_hasNews = false;
-    std::atomic<bool> m_forgetsCookies = false;
     /// Guards the lists below.
     std::mutex m_mutex;
     std::vector<RequestPtr> m_sentRequests;
@@ -120,8 +120,6 @@ private:
 
     // The network's thread has these for itself.
 
-    std::shared_ptr<void> m_cookies;
-    HTTPCookies m_hostCookies;
     Transfers m_running;
     Transfers m_waiting;
 };

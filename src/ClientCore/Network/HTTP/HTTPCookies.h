@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -19,10 +20,16 @@ public:
 
     void Add(const EngineCore::String& site, std::string_view pairs);
     EngineCore::String Get(const EngineCore::String& site);
-    void Forget() { m_sites.clear(); }
 
 private:
     std::map<std::string, Values> m_sites;
+};
+
+/// All that servers know one visitor by. The network's thread has it for itself.
+struct HTTPVisitor {
+    /// libcurl's. Null before the first request.
+    std::shared_ptr<void> cookies;
+    HTTPCookies hostCookies;
 };
 
 }  // namespace Corvane::ClientCore

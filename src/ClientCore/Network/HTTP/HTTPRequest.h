@@ -13,6 +13,7 @@ namespace Corvane::ClientCore {
 
 class HTTPClient;
 struct HTTPHostTransport;
+struct HTTPVisitor;
 
 /// A question to a web server and its answer. Made and set up first, then given to `HTTPClient::Send`, once.
 /// It belongs to the main thread, except for its progress.
@@ -56,6 +57,8 @@ public:
     /// What the server is to know its visitor by: pairs "name=value", separated by ";". Servers' own cookies
     /// are kept without it.
     void SetCookie(const EngineCore::String& cookie) { m_cookie = cookie; }
+    /// Whose request it is. Without one, that of whom the client has when it is sent.
+    void SetVisitor(std::shared_ptr<HTTPVisitor> visitor) { m_visitor = std::move(visitor); }
     void SetLane(Lane lane) { m_lane = lane; }
     /// A larger body makes the request fail.
     void SetMaxSize(uint32_t size) { m_maxSize = size; }
@@ -108,6 +111,7 @@ private:
     /// Lines "Name: value".
     std::vector<EngineCore::String> m_fields;
     EngineCore::String m_cookie;
+    std::shared_ptr<HTTPVisitor> m_visitor;
     EngineCore::String m_validator;
     Lane m_lane = kDownloads;
     uint32_t m_maxSize = UINT32_MAX;
