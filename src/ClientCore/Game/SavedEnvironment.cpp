@@ -323,7 +323,7 @@ void SavedEnvironment::NoteSent() {
 
 void SavedEnvironment::ForgetRemoved() {
     for (uint32_t i = unsent.GetCount(); i-- > 0;)
-        if (!variables.Contains(unsent.GetKeyAt(i))) unsent.RemoveAt(i);
+        if (!variables.Contains(unsent.GetKeyAt(i)) && IsNone(unsent.GetValueAt(i)[0])) unsent.RemoveAt(i);
 }
 
 void SavedEnvironment::ForgetServer() {

@@ -87,7 +87,7 @@ struct SavedEnvironment {
     void TakeFromServer(const Variables& server, const VariableNames& names, FormerValues& missed);
     /// What is unsent goes out now.
     void NoteSent();
-    /// Where no server is, none can bring back what is gone.
+    /// Where no server is, none can bring back what is gone, unless one had it before.
     void ForgetRemoved();
     /// For another one, which has heard nothing of it yet.
     void ForgetServer();

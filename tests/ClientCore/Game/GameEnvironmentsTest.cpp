@@ -238,6 +238,21 @@ TEST_F(GameEnvironmentsTest, WhatAnAccountHasSoldOfAGuestsIsGone) {
     EXPECT_EQ(GetNumbers(), "lives=5 ");
 }
 
+TEST_F(GameEnvironmentsTest, WhatAGuestSellsWithoutANetworkStaysSold) {
+    GetUser().SetEnvironmentName("One");
+    SetNumber("sword", 1);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    const SavedEnvironment::Variables server = GetUser().GetEnvironment();
+    const auto hear = [&] {
+        return m_environments.TakeFromServer(m_environments.GetPath("One"), server, {"*"});
+    };
+    EXPECT_FALSE(hear());
+    GetUser().RemoveEnvironmentVariable("sword");
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    EXPECT_TRUE(hear());
+    EXPECT_EQ(GetNumbers(), "");
+}
+
 TEST_F(GameEnvironmentsTest, WhatAGameIsGivenStaysForAll) {
     m_environments.GetXML().CreateFromString("<a><VE i=\"0\"><V t=\"1\" n=\"pack\">7</V></VE></a>");
     m_manager.RunOneFrame();
