@@ -158,6 +158,10 @@ SavedEnvironment::FileState GameEnvironments::Read(const Path& path) {
     auto state = environment.Load(path.own);
     const bool isDiskAway = state == kMissing && !FileUtils::CreateDirectory(path.own.TrimAfterLastSlash());
     if (known.saved && (state == kUnknown || isDiskAway)) return kThere;
+    if (known.isRead && state == kThere)
+        environment.NoteMissed(known.saved ? known.saved->variables : SavedEnvironment::Variables(),
+                               known.missed);
+    known.isRead = state != kUnknown;
     if (state == kMissing && path.own != path.former) {
         const Path former = {path.former, path.former};
         state = Read(former);
@@ -208,6 +212,9 @@ void GameEnvironments::WriteAll() {
         const Unwritten unwritten = *std::exchange(known.unwritten, std::nullopt);
         // The other variables stay as they were saved.
         const bool isKnown = Change(path, [&](SavedEnvironment& file) {
+            // A new game begins without what others have saved here, too.
+            if (unwritten.names.contains("*") && unwritten.content.variables.IsEmpty())
+                known.missed.RemoveAll(true);
             file.TakeFromUser(unwritten.content.variables, unwritten.names, known.missed);
             if (path.own == path.former && !HasServer()) file.ForgetRemoved();
             file.title = unwritten.content.title;

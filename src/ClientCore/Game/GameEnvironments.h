@@ -83,6 +83,8 @@ private:
         std::optional<SavedEnvironment> saved;
         /// Whether the disk hasn't taken that.
         bool isRefused = false;
+        /// Whether the disk has told what is there, or that nothing is.
+        bool isRead = false;
         std::optional<Unwritten> unwritten;
         /// What the game hasn't heard yet of a server's changes.
         SavedEnvironment::FormerValues missed;

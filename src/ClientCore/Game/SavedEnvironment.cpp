@@ -282,6 +282,15 @@ void SavedEnvironment::TakeFromUser(const Variables& user, const VariableNames& 
     }
 }
 
+void SavedEnvironment::NoteMissed(const Variables& former, FormerValues& missed) const {
+    for (uint32_t i = 0; i < former.GetCount(); ++i) {
+        const AIVariable& value = former.GetValueAt(i);
+        if (!AreSame(value, GetValue(variables, former.GetKeyAt(i)))) missed.Add(former.GetKeyAt(i), {value});
+    }
+    for (uint32_t i = 0; i < variables.GetCount(); ++i)
+        if (!former.Contains(variables.GetKeyAt(i))) missed.Add(variables.GetKeyAt(i), {AIVariable()});
+}
+
 void SavedEnvironment::TakeFromServer(const Variables& server, const VariableNames& names,
                                       FormerValues& missed) {
     Array<std::pair<String, AIVariable>> changed;

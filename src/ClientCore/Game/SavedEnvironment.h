@@ -83,6 +83,8 @@ struct SavedEnvironment {
     void GiveMissed(Variables& user, FormerValues& missed) const;
     /// What the user has changed of the variables of these names counts.
     void TakeFromUser(const Variables& user, const VariableNames& names, FormerValues& missed);
+    /// Another player on this device has changed what was `former`.
+    void NoteMissed(const Variables& former, FormerValues& missed) const;
     /// So does what is newer on the server. One without a value is gone; what the server doesn't know stays.
     void TakeFromServer(const Variables& server, const VariableNames& names, FormerValues& missed);
     /// What is unsent goes out now.

@@ -238,6 +238,19 @@ TEST_F(GameEnvironmentsTest, WhatAnAccountHasSoldOfAGuestsIsGone) {
     EXPECT_EQ(GetNumbers(), "lives=5 ");
 }
 
+TEST_F(GameEnvironmentsTest, AnAccountKeepsWhatItPlaysWhenItsFileIsDeleted) {
+    GetUser().SetEnvironmentName("One");
+    SetNumber("gold", 1);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    Login();
+    SetNumber("gold", 50);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    std::filesystem::remove_all(m_folder / "Saves/Test/_12");
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    EXPECT_TRUE(m_game->LoadCurrentPlayerEnvironment("One"));
+    EXPECT_EQ(GetNumbers(), "gold=50 lives=5 ");
+}
+
 TEST_F(GameEnvironmentsTest, WhatAGuestSellsWithoutANetworkStaysSold) {
     GetUser().SetEnvironmentName("One");
     SetNumber("sword", 1);
@@ -282,6 +295,36 @@ TEST_F(GameEnvironmentsTest, PlayersOfOneFolderWaitForEachOther) {
     SetNumber("lives", 3);
     EXPECT_TRUE(m_environments.Save(&GetUser(), "One"));
     close(hungFolder);
+}
+
+TEST_F(GameEnvironmentsTest, PlayersOfOneFolderKeepEachOthersProgress) {
+    for (const char* name : {"gold", "sword", "wood"}) SetNumber(name, 1);
+    EXPECT_TRUE(m_environments.Save(&GetUser(), "One"));
+    const String path = m_environments.GetPath("One").own;
+    SavedEnvironment other;
+    EXPECT_EQ(other.Load(path), SavedEnvironment::kThere);
+    other.variables.Get("gold")->SetNumberValue(7);
+    other.variables.Remove("sword");
+    other.variables.Add("tin", *other.variables.Get("wood"));
+    EXPECT_TRUE(other.Save(path));
+    SetNumber("wood", 2);
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(m_environments.Save(&GetUser(), "One"));
+    EXPECT_TRUE(m_environments.Load(&GetUser(), "One"));
+    EXPECT_EQ(GetNumbers(), "tin=1 gold=7 wood=2 ");
+
+    other.variables.Add("sword", *other.variables.Get("wood"));
+    EXPECT_TRUE(other.Save(path));
+    GetUser().RemoveAllEnvironmentVariables();
+    EXPECT_TRUE(m_environments.Save(&GetUser(), "One"));
+    EXPECT_TRUE(m_environments.Load(&GetUser(), "One"));
+    EXPECT_EQ(GetNumbers(), "") << "a new game";
+
+    EXPECT_FALSE(m_environments.Load(&GetUser(), "Two"));
+    EXPECT_TRUE(other.Save(m_environments.GetPath("Two").own));
+    SetNumber("wood", 3);
+    EXPECT_TRUE(m_environments.Save(&GetUser(), "Two"));
+    EXPECT_TRUE(m_environments.Load(&GetUser(), "Two"));
+    EXPECT_EQ(GetNumbers(), "tin=1 gold=7 wood=3 sword=1 ");
 }
 
 TEST_F(GameEnvironmentsTest, WritesSingleVariablesOnceAFrame) {
