@@ -124,7 +124,22 @@ void GameEnvironments::UpdateAccount() {
 }
 
 void GameEnvironments::SetOwner(GamePlayer& user, uint32_t id) {
-    if (m_known.empty()) m_beginning = user.GetEnvironment();
+    const SavedEnvironment::Variables& variables = user.GetEnvironment();
+    if (m_known.empty()) m_beginning = variables;
+    // What has come since counts as it is now.
+    if (!m_ownerID && id) {
+        // What was saved without a login comes from its file, for whoever has none of his own.
+        const String path = GetPath(user.GetEnvironmentName()).former;
+        const auto known = m_known.find({path, path});
+        const bool isSaved = known != m_known.end() && known->second.saved;
+        Array<std::pair<String, AIVariable>> added;
+        for (uint32_t i = 0; i < variables.GetCount(); ++i) {
+            const String& name = variables.GetKeyAt(i);
+            if (!isSaved || !known->second.saved->variables.Contains(name))
+                added.Add({name, variables.GetValueAt(i)});
+        }
+        m_beginning.AddAll(added);
+    }
     m_ownerID = id;
 }
 

@@ -115,7 +115,7 @@ private:
     bool m_isAccountWritten = true;
     /// Whose the variables are that the game has in hand. 0 for nobody's.
     uint32_t m_ownerID = 0;
-    /// What it had in hand before it used any environment, its scripts' first values, say. Everybody begins
+    /// What else it had in hand before they were anybody's, its scripts' first values, say. Everybody begins
     /// with that.
     SavedEnvironment::Variables m_beginning;
     std::map<Path, Known> m_known;

@@ -225,6 +225,18 @@ TEST_F(GameEnvironmentsTest, AnotherAccountBeginsWithItsOwn) {
     EXPECT_EQ(GetNumbers(), "level=1 score=10 ");
 }
 
+TEST_F(GameEnvironmentsTest, EverybodyBeginsWithTheFirstValues) {
+    SetNumber("score", 0);
+    EXPECT_FALSE(m_game->LoadCurrentPlayerEnvironment("One"));
+    SetNumber("gold", 100);
+    SetNumber("score", 10);
+    Login();
+    SetNumber("gold", 70);
+    EXPECT_TRUE(m_game->SaveCurrentPlayerEnvironment());
+    m_environments.SetAccountID(13);
+    EXPECT_EQ(GetNumbers(), "gold=100 score=0 ");
+}
+
 TEST_F(GameEnvironmentsTest, WhatAnAccountHasSoldOfAGuestsIsGone) {
     GetUser().SetEnvironmentName("One");
     SetNumber("sword", 1);
