@@ -199,7 +199,8 @@ void HUDTree::Press(HUDElement* element) {
 
 void HUDTree::Drag() {
     if (!m_capturedElement) return;
-    m_focusedElement = m_capturedElement;
+    // A quick click's action may have given the focus to another one.
+    if (m_input.IsButtonDown()) m_focusedElement = m_capturedElement;
     if (m_capturedSubElement == kSliderThumb) DragSlider(*m_capturedElement);
     if (m_capturedSubElement == kListScrollBarThumb) DragListThumb(*m_capturedElement);
     if (m_capturedSubElement == kListItems && m_capturedElement->HasState(HUDElement::kFingerScrolling))

@@ -174,6 +174,16 @@ TEST_F(HUDTree_InputTest, RotatedComponentsAreWhereTheyAreSeen) {
     EXPECT_EQ(m_tree.FindUnderCoordElement({0.2f, 0}), nullptr);
 }
 
+TEST_F(HUDTree_InputTest, AQuickClickLeavesTheFocusWhereAnActionPutsIt) {
+    AddAt(HUDElement::kTypeButton, "a", {-0.5f, 0}, {0.8f, 1});
+    HUDElement* edit = AddAt(HUDElement::kTypeEdit, "b", {0.5f, 0}, {0.8f, 1});
+    RunFrame();
+    PressAt(-0.5f, 0);
+    m_tree.SetFocusedElement(edit);
+    ReleaseAt(-0.5f, 0);
+    EXPECT_EQ(m_tree.GetFocusedElement(), edit);
+}
+
 TEST_F(HUDTree_InputTest, KeysReachTheFocusedComponent) {
     HUDElement* button = AddAt(HUDElement::kTypeButton, "a", {0, 0}, {1, 1});
     HUDElement* parent = Add(HUDElement::kTypeContainer);
