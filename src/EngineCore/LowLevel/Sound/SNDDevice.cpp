@@ -96,7 +96,7 @@ void SNDDevice::Update() {
         }
         UpdateGain(*channel);
         hasMusic |= channel->IsMusic() && channel->IsPlaying();
-        if (channel->isWaiting && channel->IsPlaying() &&
+        if (channel->isWaiting && channel->IsPlaying() && !channel->IsPaused() &&
             !(waiting && GetRank(*waiting) >= GetRank(*channel)))
             waiting = channel.get();
     }

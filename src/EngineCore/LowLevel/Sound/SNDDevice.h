@@ -100,7 +100,7 @@ private:
                  const SNDChannel::Placement& placement);
     void UpdateGain(SNDChannel& channel) const;
     /// False when all channels play sounds that are no less important. A loop also makes room for an equal
-    /// sound with more than twice its gain.
+    /// one that waits, and has more than twice its gain.
     bool MakeRoom(float priority, float gain = 0) const;
 
     /// Nothing is left for another game.

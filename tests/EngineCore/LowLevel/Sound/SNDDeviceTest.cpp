@@ -314,6 +314,13 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
         device.Update();
         EXPECT_EQ(nearest->isWaiting, volume == 0.03f) << volume;
     }
+    // One that is paused makes none silent.
+    const SNDDevice::Channel paused = device.PlaySound(tone, 1, true);
+    for (const bool isPaused : {true, false}) {
+        paused->SetPaused(isPaused);
+        device.Update();
+        EXPECT_EQ(paused->isWaiting, isPaused);
+    }
 
     // Sounds of a single frame, by the thousands.
     device.Reset();
