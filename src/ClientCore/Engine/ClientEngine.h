@@ -154,7 +154,7 @@ private:
     Container m_inputContainer;
     bool m_fullscreen = false;
     bool m_isFullscreenOption = false;
-    /// Whether the window is, or was before full screen.
+    /// Whether the window was, before full screen.
     bool m_isMaximized = false;
     int m_clientType = kStandalone;
     EngineCore::IntegerHashTable<uint32_t> m_gameOptions;

@@ -28,7 +28,7 @@ public:
     };
     enum Type : uint8_t { kGet, kDataPost, kFilePost };
     /// Of a lane, one request goes at a time: of uploads, one to each site; of downloads, some, but none
-    /// beside an upload to its site.
+    /// begins beside an upload to its site.
     enum Lane : uint8_t {
         kDownloads,
         kUploads,

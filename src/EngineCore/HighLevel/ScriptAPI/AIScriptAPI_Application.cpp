@@ -247,7 +247,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"getCurrentUserViewportWidth", "nValue", "", [] { return GetViewportSize().x; }},
     {"getCurrentUserViewportHeight", "nValue", "", [] { return GetViewportSize().y; }},
     {"saveCurrentUserViewportToTexture", "bOK", "sTextureName, nWidth, nHeight", Call<TakeScreenshot<true>>,
-     "with the interface; gone when the game ends"},
+     "with the interface; after a new start, cache.getFileStatus ( \"Name.tga\" ) brings it back"},
 
     {"getCurrentUserEnvironmentVariableCount", "nCount", "",
      [](CurrentUser user) { return user->GetEnvironment().GetCount(); }},

@@ -60,7 +60,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"resumeFileReceiving", "", "sFileName", Call<&EngineServices::ResumeCacheFileReceive>},
     {"cancelFileReceiving", "", "sFileName", Call<&EngineServices::CancelCacheFileReceive>},
     {"sendFile", "bOK", "sFileName, sFileURI", Call<&EngineServices::SendCacheFile>,
-     "\"file://Cat.tga\" keeps it among the user's pictures, \"file://Cat.txt\" among the documents"},
+     "\"file://Cat.tga\" keeps it among the user's pictures, \"file://Cat.txt\" among the documents; only "
+     "for what the game has made"},
     {"getFileSendStatus", "nStatus", "sFileName", Call<&EngineServices::GetCacheFileSendStatus>,
      "-2 failed, -1 not sent, 0 to 1 how much has gone"},
     {"removeFile", "", "sFileName",

@@ -199,8 +199,8 @@ constexpr ScriptFunction kFunctions[] = {
      [](const String& text, const char* pattern, uint32_t start) { return text.FindFirst(pattern, start); }},
     {"findFirstMatching", "nIndex, nLength", "sString, sPattern, nStartIndex", Call<FindFirstMatching>},
     {"explode", "bOK", "sString, tResult, sDelimiter", Call<Explode>,
-     "adds the pieces to the table, but no empty one at the end; false, and none, when the text has no "
-     "delimiter"},
+     "adds the pieces to the table, but not the last one when it is empty; false, and none, when the text "
+     "has no delimiter"},
     {"lower", "sString", "sString", Changed<&String::ToLower>},
     {"upper", "sString", "sString", Changed<&String::ToUpper>},
     {"toNumber", "nNumber", "sString", Call<ToNumber>},

@@ -77,7 +77,7 @@ bool GFXFont::ComputeGlyphListBreaks(const Array<uint16_t>& glyphs, const TextSt
         uint32_t end, next;
         bool exists, isMark;
     } chance = {};
-    /// Whether this is a word that no line can hold. Its pieces are as wide as they are drawn.
+    /// Whether this is a word that seemed too long for any line. It is measured anew, as it is drawn.
     bool isCut = false;
 
     const auto endLine = [&](uint32_t end, uint32_t next, bool endsParagraph) {
