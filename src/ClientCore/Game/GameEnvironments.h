@@ -36,7 +36,6 @@ public:
     /// Who has logged in, whatever the session's host calls the user. 0 for nobody. The game keeps nothing of
     /// another account's.
     void SetAccountID(uint32_t id);
-    uint32_t GetLogin() const { return m_accountID; }
     /// Whose environments the game gets: without a login, those of whoever had one here last. 0 while the
     /// game has known nobody at an environment server.
     uint32_t GetAccountID() const;
@@ -86,7 +85,7 @@ private:
         /// Whether the disk has told what is there, or that nothing is.
         bool isRead = false;
         std::optional<Unwritten> unwritten;
-        /// What the game hasn't heard yet of a server's changes.
+        /// What a server or another player on this device has changed, and the game hasn't heard yet.
         SavedEnvironment::FormerValues missed;
         /// Of these variables, the game waits to hear how their save ends at the server.
         VariableNames sent;
@@ -115,8 +114,8 @@ private:
     bool m_isAccountWritten = true;
     /// Whose the variables are that the game has in hand. 0 for nobody's.
     uint32_t m_ownerID = 0;
-    /// What else it had in hand before they were anybody's, its scripts' first values, say. Everybody begins
-    /// with that.
+    /// What it had in hand before it used any environment, and what has come unsaved before somebody logged
+    /// in: its scripts' first values, say. Everybody begins with that.
     SavedEnvironment::Variables m_beginning;
     std::map<Path, Known> m_known;
     EngineCore::XMLObject m_xml;

@@ -75,7 +75,8 @@ struct SavedEnvironment {
     /// Changes something only if it is there, and warns when it is damaged.
     FileState Load(const EngineCore::String& path);
 
-    // Where the game hasn't heard yet what a server has changed here, it has `missed` that.
+    // Where the game hasn't heard yet what a server or another player on this device has changed here, it has
+    // `missed` that.
 
     /// Afterwards, nothing of these names is missed.
     void GiveToUser(EngineCore::GamePlayer& user, const VariableNames& names, FormerValues& missed) const;
@@ -85,7 +86,8 @@ struct SavedEnvironment {
     void TakeFromUser(const Variables& user, const VariableNames& names, FormerValues& missed);
     /// Another player on this device has changed what was `former`.
     void NoteMissed(const Variables& former, FormerValues& missed) const;
-    /// So does what is newer on the server. One without a value is gone; what the server doesn't know stays.
+    /// What is newer on the server counts, too. One without a value is gone; what the server doesn't know
+    /// stays.
     void TakeFromServer(const Variables& server, const VariableNames& names, FormerValues& missed);
     /// What is unsent goes out now.
     void NoteSent();

@@ -32,8 +32,8 @@ bool EnvironmentServer::IsCurrent(const Subject& subject) const {
            m_environments.GetPath(subject.name).own == subject.path.own;
 }
 
-bool EnvironmentServer::IsSomebodyElse(const Subject& subject) const {
-    const uint32_t account = m_environments.GetLogin();
+bool EnvironmentServer::IsSomebodyElse(const Subject& subject) {
+    const uint32_t account = subject.visitor->account;
     return account && account != subject.account;
 }
 

@@ -61,7 +61,7 @@ private:
     /// Whether its game is played, by the same account.
     bool IsCurrent(const Subject& subject) const;
     /// Whether another account has logged in meanwhile. An answer that names nobody may be about that one.
-    bool IsSomebodyElse(const Subject& subject) const;
+    static bool IsSomebodyElse(const Subject& subject);
     bool IsLoggingIn() const { return m_login && !m_login->HasEnded(); }
     void Begin(const Subject& subject);
     /// Asks for an environment, and sends it if the server lacks something. When it is sent already, the

@@ -136,6 +136,7 @@ void NetworkManager::AddUsers(const XMLNode& users) {
         }
         Log::MessageF(Log::kTransfer, "Local User : %i", int(id));
         m_gameManager.GetEnvironments().SetAccountID(id);
+        m_httpClient.GetVisitor()->account = id;
         m_gameManager.SetLocalUserID(id);
         m_peers->SetLocalUserID(id);
         const bool hasServer = !m_infos.servers.IsEmpty() || !m_infos.environmentURL.IsEmpty() ||

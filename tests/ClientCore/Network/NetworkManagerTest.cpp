@@ -703,6 +703,18 @@ TEST_F(NetworkManagerTest, SavesAreForWhoeverHasMadeThem) {
     }));
     EXPECT_TRUE(has("12", ">2.0"));
     EXPECT_FALSE(has("13", "score"));
+
+    // Somebody else logs in, and leaves before a save has ended.
+    login("12");
+    EXPECT_TRUE(RunUntil(isLoggedIn));
+    login("14");
+    save();
+    EXPECT_TRUE(RunUntil(isLoggedIn));
+    Kernel::GetInstance()->NetworkDisconnect();
+    const HTTPClient& client = *m_network->GetHTTPClient();
+    EXPECT_TRUE(
+        RunUntil([&] { return client.GetRequestInProgressCount() + client.GetRequestInQueueCount() == 0; }));
+    EXPECT_FALSE(has("14", "score"));
 }
 
 TEST_F(NetworkManagerTest, ReadsEnvironmentsOfOtherWriters) {

@@ -53,7 +53,7 @@ public:
     void SetMaxChannels(uint32_t count);
     /// Whether servers may know their visitor again, in requests sent from now on.
     void SetUsesCookies(bool usesCookies) { m_usesCookies = usesCookies; }
-    /// Servers take requests sent from now on for a stranger's.
+    /// Servers take requests sent from now on for a stranger's, unless these bring their visitor.
     void ForgetCookies() { m_visitor = std::make_shared<HTTPVisitor>(); }
     const std::shared_ptr<HTTPVisitor>& GetVisitor() const { return m_visitor; }
     /// For games that don't come from the web.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <string>
@@ -25,8 +26,13 @@ private:
     std::map<std::string, Values> m_sites;
 };
 
-/// All that servers know one visitor by. The network's thread has it for itself.
+/// All that servers know one visitor by.
 struct HTTPVisitor {
+    /// Who has logged in, for the main thread. 0 for nobody.
+    uint32_t account = 0;
+
+    // The network's thread has these for itself.
+
     /// libcurl's. Null before the first request.
     std::shared_ptr<void> cookies;
     HTTPCookies hostCookies;

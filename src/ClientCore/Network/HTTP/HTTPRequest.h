@@ -57,7 +57,7 @@ public:
     /// What the server is to know its visitor by: pairs "name=value", separated by ";". Servers' own cookies
     /// are kept without it.
     void SetCookie(const EngineCore::String& cookie) { m_cookie = cookie; }
-    /// Whose request it is. Without one, that of whom the client has when it is sent.
+    /// Whose request it is. Without it, that of the client's visitor when it is sent.
     void SetVisitor(std::shared_ptr<HTTPVisitor> visitor) { m_visitor = std::move(visitor); }
     void SetLane(Lane lane) { m_lane = lane; }
     /// A larger body makes the request fail.
