@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "EngineCore/LowLevel/Core/Math.h"
 #include "EngineCore/LowLevel/Graphics/GFXDevice/GFXDevice.h"
 
 namespace Corvane::EngineCore {
@@ -96,10 +97,13 @@ void INPDevice::SetMousePos(const Vector2& position) {
     SDL_GetWindowSize(window, &width, &height);
     const GFXDevice* graphics = GFXDevice::GetInstance();
     const Vector2 point = graphics ? graphics->GetViewportRotation().ToDevice(position) : position;
-    const int x = std::clamp(int((1 + point.x) / 2 * float(width)), 0, width - 1);
-    const int y = std::clamp(int((1 - point.y) / 2 * float(height)), 0, height - 1);
+    const Vector2 part = {Math::Saturate((1 + point.x) / 2), Math::Saturate((1 - point.y) / 2)};
+    const Vector2 pixel = part * Vector2(float(width), float(height));
+    const int x = std::min(int(pixel.x), width - 1), y = std::min(int(pixel.y), height - 1);
+    m_pointerRest = pixel - Vector2(float(x), float(y));
     // What waits for the next frame goes on from there.
-    const Vector2 place = PointToScreen(x, y), jump = place - std::exchange(m_mousePos, place);
+    const Vector2 place = RotateToScreen({2 * part.x - 1, 1 - 2 * part.y});
+    const Vector2 jump = place - std::exchange(m_mousePos, place);
     for (uint32_t i = 0; i < m_mouseEvents.GetCount(); ++i) m_mouseEvents[i].position += jump;
     SDL_WarpMouseInWindow(window, x, y);
 }

@@ -241,6 +241,8 @@ private:
     uint32_t m_physicalMouseButtons = 0;
     bool m_canPlacePointer = false;
     bool m_isPointerHeld = false;
+    /// The pointer only knows whole pixels. A game may have put the mouse so much farther.
+    Vector2 m_pointerRest;
     bool m_isVirtualMouseHandled = false;
     Vector2 m_virtualMousePos;
     uint8_t m_virtualMouseButtons = 0;

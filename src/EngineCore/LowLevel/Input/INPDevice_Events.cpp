@@ -146,7 +146,8 @@ Vector2 INPDevice::ToScreen(float x, float y) const {
 Vector2 INPDevice::PointToScreen(int x, int y) const {
     int width = 1, height = 1;
     SDL_GetWindowSize(SDL_GetWindowFromID(m_windowID), &width, &height);
-    return ToScreen(float(x) / float(width), float(y) / float(height));
+    return ToScreen((float(x) + m_pointerRest.x) / float(width),
+                    (float(y) + m_pointerRest.y) / float(height));
 }
 
 Vector2 INPDevice::RotateToScreen(const Vector2& point) {

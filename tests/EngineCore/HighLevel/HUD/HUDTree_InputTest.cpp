@@ -466,13 +466,18 @@ TEST_F(HUDTree_InputTest, LooksAroundWithoutEnd) {
     m_user->GetAIController()->AddAIInstance(AddModel("Model", {"onMouseMove"}));
     m_device.EnablePointerPlacing(true);
     MoveTo(0.5f, 0);
-    // The pointer's way to its new place is none of the player's.
+    // The pointer's way to its new place is none of the player's, and ends at a whole pixel.
     m_tree.SetCursorPosition({0.001f, 0});
     MoveTo(0, 0);
     EXPECT_EQ(TakeTrace(), "");
+    EXPECT_NEAR(m_tree.GetCursorPosition().x, 0.001f, 1e-6f);
 
     m_tree.isCursorVisible = false;
+    // A game that has just left or entered full screen isn't told the window's new size yet.
+    m_device.SetWindow(Window::Get(), 0, 0, Window::kWidth / 2, Window::kHeight / 2);
     m_tree.SetCursorPosition({0, 0});
+    EXPECT_EQ(m_tree.GetCursorPosition(), Vector2());
+    m_device.SetWindow(Window::Get(), 0, 0, Window::kWidth, Window::kHeight);
     m_events.MoveMouse(0, 0, 0, 40);
     m_events.SetMouseButton(true, 0, 0);
     m_events.MoveMouse(0, 0, 0, 400);
