@@ -33,7 +33,7 @@ void HUDInput::UpdateMouse(const INPDevice& device) {
 
     uint8_t buttons = device.GetMouseButtons();
     // Outside the window a button may stay down, but is not pressed.
-    if (!device.IsMousePosInsideWindow()) buttons &= buttonsDown;
+    if (!device.IsMousePosInsideWindow() && !device.IsPointerHeld()) buttons &= buttonsDown;
     buttonsPressed = buttons & ~buttonsDown;
     buttonsReleased = buttonsDown & ~buttons;
     buttonsDown = buttons;

@@ -527,6 +527,20 @@ TEST_F(HUDTree_InputTest, LooksOnFromWhereItWasInterrupted) {
     }
 }
 
+TEST_F(HUDTree_InputTest, AQuickTurnHidesNoClick) {
+    m_user->GetAIController()->AddAIInstance(AddModel("Model", {"onMouseButtonDown"}));
+    m_device.EnablePointerPlacing(true);
+    m_tree.isCursorVisible = false;
+    m_tree.SetCursorPosition({0, 0});
+    m_events.MoveMouse(0, 0, 0, 200);
+    m_events.Click(0, 0);
+    for (int i = 0; i < 2; ++i) {
+        RunFrame();
+        m_tree.SetCursorPosition({0, 0});
+    }
+    EXPECT_EQ(TakeTrace(), "onMouseButtonDown,0,1,0,0,0,0,0,0,0");
+}
+
 TEST_F(HUDTree_InputTest, ScriptsChooseEvents) {
     const Ref<AIModel> model =
         AddModel("Model", {"onMouseMove", "onMouseButtonDown", "onKeyboardKeyDown", "onKeyboardKeyUp"});
