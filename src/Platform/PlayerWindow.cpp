@@ -76,12 +76,16 @@ void PlayerWindow::Update() {
     if (progress < 1) ShowProgress(progress);
 
     SDL_Window* window = m_window->GetSDLWindow();
+    m_client.SetFocusedWindow(window == SDL_GetKeyboardFocus() ? window : nullptr);
     const int width = m_window->GetWidth(), height = m_window->GetHeight();
-    m_client.SetInputContainer({window, 0, 0, width, height, window == SDL_GetKeyboardFocus()});
     if (width == m_width && height == m_height) return;
+    const bool isNew = m_width == 0;
     m_width = width;
     m_height = height;
     m_client.SetGraphicContainer({window, 0, 0, width, height});
+    // A program that has taken mouse and keys away keeps them.
+    if (isNew || m_client.GetInputContainer().window)
+        m_client.SetInputContainer({window, 0, 0, width, height});
 }
 
 void PlayerWindow::Hide() {

@@ -9,6 +9,7 @@
 #include "EngineCore/HighLevel/Game/Game.h"
 #include "EngineCore/HighLevel/Game/GameFactory.h"
 #include "EngineCore/Kernel/Kernel.h"
+#include "EngineCore/LowLevel/Input/INPDevice.h"
 #include "Platform/EngineScope.h"
 #include "tests/Support/GLTest.h"
 #include "tests/Support/TemporaryFolder.h"
@@ -81,6 +82,19 @@ TEST_F(VRNClientTest, HidesItsWindowBeforeTheGameEnds) {
     VRNClient_SetLogCallback(note, &notes);
     VRNClient_Shutdown();
     EXPECT_EQ(notes.wasShown, std::set<bool>{false});
+}
+
+TEST_F(VRNClientTest, TheProgramMayTakeMouseAndKeysAway) {
+    ASSERT_TRUE(VRNClient_OpenWindow("Player", kWidth, kHeight));
+    const EngineCore::INPDevice& device = *EngineCore::INPDevice::GetInstance();
+    EXPECT_TRUE(device.IsMouseHandled());
+    VRNClient_SetInputContainer(nullptr, 0, 0, 0, 0);
+    VRNClient_RunOneFrame();
+    EXPECT_FALSE(device.IsMouseHandled());
+    // They don't come back with another size.
+    VRNClient_SetFullscreen(true);
+    VRNClient_RunOneFrame();
+    EXPECT_FALSE(device.IsMouseHandled());
 }
 
 TEST_F(VRNClientTest, AGameMovesToAnotherWindow) {

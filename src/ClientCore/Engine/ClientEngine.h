@@ -34,8 +34,6 @@ public:
         int top = 0;
         int right = 0;
         int bottom = 0;
-        /// Whether the pointer goes where a game puts the mouse.
-        bool canPlacePointer = false;
     };
     /// What the game asks of the host.
     struct HostCallbacks {
@@ -56,6 +54,10 @@ public:
 
     void SetGraphicContainer(const Container& container);
     void SetInputContainer(const Container& container);
+    const Container& GetInputContainer() const { return m_inputContainer; }
+    /// The window that is all the game's and has the focus, or null. Its pointer goes where a game puts the
+    /// mouse.
+    void SetFocusedWindow(const void* window);
     /// An option ends only what an option has begun.
     void SetFullscreen(bool fullscreen, bool isOption = false);
     void SetClientType(int type);
@@ -152,6 +154,7 @@ private:
 
     Container m_graphicContainer;
     Container m_inputContainer;
+    const void* m_focusedWindow = nullptr;
     bool m_fullscreen = false;
     bool m_isFullscreenOption = false;
     /// Whether the window was, before full screen.

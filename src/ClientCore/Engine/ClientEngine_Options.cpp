@@ -57,9 +57,15 @@ void ClientEngine::SetInputContainer(const Container& container) {
     m_inputContainer = container;
     INPDevice* device = INPDevice::GetInstance();
     if (!device) return;
-    device->EnablePointerPlacing(container.canPlacePointer);
+    SetFocusedWindow(m_focusedWindow);
     device->SetWindow(container.window, ToPixels(container.left), ToPixels(container.top),
                       ToPixels(container.right - container.left), ToPixels(container.bottom - container.top));
+}
+
+void ClientEngine::SetFocusedWindow(const void* window) {
+    m_focusedWindow = window;
+    if (INPDevice* device = INPDevice::GetInstance())
+        device->EnablePointerPlacing(window && window == m_inputContainer.window);
 }
 
 void ClientEngine::SetFullscreen(bool fullscreen, bool isOption) {
