@@ -102,7 +102,7 @@ void QMBINClient::SendVoice(const Voice& voice) {
 }
 
 bool QMBINClient::Process(Peer&, QMBINFrame& frame) {
-    m_lossCount = 0;
+    m_lossCount = m_missedPings = 0;
     // A lost link may still have something to tell.
     if (m_isAdmitted && !m_isLost) m_network.SetServerState(NetworkManager::kConnected);
     if (frame.kind == QMBINFrame::kSystem)
@@ -205,7 +205,7 @@ void QMBINClient::Update() {
     if (!m_isAdmitted || m_now < m_nextPing) return;
     m_nextPing = m_now + kIdleSeconds;
     // A host that has stopped keeps its connections.
-    if (std::exchange(m_peer.isPinged, true)) MissServer();
+    if (std::exchange(m_peer.isPinged, true)) MissServer(m_missedPings);
     m_pingTimer.Reset();
     Send(m_peer, QMBINFrame::kPing, m_userID);
 }
@@ -216,16 +216,16 @@ void QMBINClient::UpdateLostLink() {
         m_lossTime = m_now;
         // Games learn it by the server's status, and may try for ever.
         Log::MessageF(Log::kNetwork, "No connection with %s:%d", m_host.GetText(), m_port);
-        MissServer();
+        MissServer(m_lossCount);
     } else if (m_now >= m_lossTime + kRetrySeconds) {
         m_isLost = false;
         Reconnect();
     }
 }
 
-void QMBINClient::MissServer() {
+void QMBINClient::MissServer(uint32_t& count) {
     // One that never was doesn't come back.
-    if (!m_isAdmitted || ++m_lossCount >= kMostRetries)
+    if (!m_isAdmitted || ++count >= kMostRetries)
         m_isOver = true;
     else
         m_network.SetServerState(NetworkManager::kRequested);

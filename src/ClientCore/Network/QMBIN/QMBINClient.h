@@ -32,8 +32,8 @@ private:
               const EngineCore::CommandBuffer& payload) const override;
     void Update() override;
     void UpdateLostLink();
-    /// The server is out of reach for now, or for good.
-    void MissServer();
+    /// The server is out of reach for now or, when it was so often in a row, for good.
+    void MissServer(uint32_t& count);
     void Reconnect();
 
     /// Asks for admission, and for the sessions.
@@ -52,6 +52,8 @@ private:
     EngineCore::Timer m_pingTimer;
 
     uint32_t m_lossCount = 0;
+    /// Counted apart: a line that is cut leaves a ping without an answer, and closes as well.
+    uint32_t m_missedPings = 0;
     bool m_isLost = false;
     float m_lossTime = 0;
     /// Who was there before the loss, and hasn't been heard of since.

@@ -12,6 +12,7 @@
 #include "ClientCore/Network/QMBIN/QMBINHost.h"
 #include "EngineCore/LowLevel/Core/Crc32.h"
 #include "tests/Support/AITest.h"
+#include "tests/Support/Clock.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/SoundTest.h"
 
@@ -683,12 +684,13 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
 
     // A lost link comes back, and with it the user and the session. Others have left meanwhile.
     Testing::LogCapture log;
-    { const Stranger lost = std::move(server); }
-    EXPECT_TRUE(RunUntil([&] {
+    const auto hasLostLink = [&] {
         return std::ranges::any_of(log.Take(), [](const Testing::LogCapture::Line& line) {
             return line.second.find("No connection") != std::string::npos;
         });
-    }));
+    };
+    { const Stranger lost = std::move(server); }
+    EXPECT_TRUE(RunUntil(hasLostLink));
     EXPECT_EQ(infos.currentServerStatus, 1u);
     tellServer();
     Stranger again = accept();
@@ -714,9 +716,25 @@ TEST_F(QMBINConnectionManagerTest, JoinsAServersSession) {
     EXPECT_TRUE(RunUntil([&] { return m_trace.find("onHit") != std::string::npos; }));
     EXPECT_EQ(m_trace.find("onSay"), std::string::npos);
 
+    // A quiet player misses an answer before the link is lost, and has as many chances as others.
+    const Testing::TimeLeap calm(QMBINSession::kIdleSeconds);
+    Expect(again, QMBINFrame::kPing, 20);
+    const Testing::TimeLeap silence(QMBINSession::kIdleSeconds);
+    EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 1; }));
+    { const Stranger lost = std::move(again); }
+    EXPECT_TRUE(RunUntil(hasLostLink));
+    const Testing::TimeLeap pause(QMBINSession::kRetrySeconds);
+    accept();
+    EXPECT_TRUE(RunUntil(hasLostLink));
+    ASSERT_EQ(infos.currentServerStatus, 1u);
+    const Testing::TimeLeap secondPause(QMBINSession::kRetrySeconds);
+    Stranger last = accept();
+    last.Send(QMBINFrame::kSystem, 20, QMBINFrame::kConnect, listSessions({{"Day", 2}}));
+    EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 2; }));
+
     // Nobody looks for a server that has said goodbye.
     {
-        const Stranger quitting = std::move(again);
+        const Stranger quitting = std::move(last);
         quitting.Send(QMBINFrame::kSystem, 20, QMBINFrame::kDisconnect);
     }
     EXPECT_TRUE(RunUntil([&] { return infos.currentServerStatus == 0; }));
