@@ -1,6 +1,7 @@
 // corvane-pack FOLDER PACK [NAME]: packs a game's folder into the one file that the player opens. The pack's
 // own name is that of the file, if no other is given.
 
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 
@@ -16,7 +17,8 @@ static void CheckScripts(const std::filesystem::path& folder) {
         std::filesystem::path compiled = entry.path();
         if (compiled.extension() != ".lua") continue;
         const auto time = std::filesystem::last_write_time(compiled.replace_extension("lub"), error);
-        if (error || time < entry.last_write_time(error))
+        // A copied folder has both from one moment, in any order.
+        if (error || time + std::chrono::seconds(2) < entry.last_write_time(error))
             std::fprintf(stderr, "corvane-pack: '%s' has changed since it was compiled, or never was\n",
                          entry.path().c_str());
     }
