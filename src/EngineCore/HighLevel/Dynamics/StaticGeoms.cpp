@@ -91,11 +91,9 @@ void StaticGeoms::SetBox(uint32_t id, const Box& box) {
 }
 
 bool StaticGeoms::LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hit) const {
-    const float length = ray.GetLength();
-    if (!(length > Math::kEpsilon) || !std::isfinite(length) || !ODE::IsInWorld(ray.origin)) return false;
-    const Vector3 direction = (ray.end - ray.origin) / length;
-    // From one corner of the world to the other it is not as far as this.
-    float distance = std::min(length, 4 * ODE::kFarthest);
+    float distance = ray.GetLength();
+    if (!(distance > Math::kEpsilon) || !std::isfinite(distance) || !ODE::IsInWorld(ray.origin)) return false;
+    const Vector3 direction = (ray.end - ray.origin) / distance;
     dGeomRaySet(m_ray, ray.origin.x, ray.origin.y, ray.origin.z, direction.x, direction.y, direction.z);
     dGeomRaySetClosestHit(m_ray, filter.nearest);
     dGeomRaySetFirstContact(m_ray, !filter.nearest);
@@ -107,8 +105,11 @@ bool StaticGeoms::LaunchRay(const Ray3& ray, const RayFilter& filter, RayHit& hi
               [&](const StaticGeom& geom) {
                   if (filter.surfaceID >= 0 && geom.GetSurfaceID() != filter.surfaceID) return true;
                   if (filter.body && !geom.Stops(filter.body)) return true;
-                  // What lies behind the nearest hit so far is out of reach.
-                  dGeomRaySetLength(m_ray, distance);
+                  // What lies behind the nearest hit so far is out of reach. A ray that went on far behind
+                  // a shape would slip through its small triangles.
+                  const Box box = ODE::GetBounds(geom.GetGeom());
+                  const float reach = ray.origin.DistTo(box.GetCenter()) + box.GetDiagonal();
+                  dGeomRaySetLength(m_ray, std::min(distance, reach));
                   dContactGeom next;
                   if (dCollide(m_ray, geom.GetGeom(), 1, &next, sizeof(next)) && next.depth < distance) {
                       found = &geom;

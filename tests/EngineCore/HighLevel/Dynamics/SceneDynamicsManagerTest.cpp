@@ -395,6 +395,12 @@ TEST_F(SceneDynamicsManagerTest, RaysFindTheNearestOrAnySurface) {
     ASSERT_TRUE(m_world.LaunchRayOnObjectStaticGeom({{}, {1, 0, 0}, Math::kLargest}, hit));
     EXPECT_EQ(hit.object, near);
     EXPECT_NEAR(hit.distance, 4.5f, 1e-4f);
+    for (int i = 0; i < 10; ++i) {
+        const Vector3 eye = {0.1f, 0.2f, 0.3f}, place = {float(i), 20, 10};
+        const Object* nail = AddCollider({0.02f, 0.02f, 0.02f}, place);
+        EXPECT_TRUE(m_world.LaunchRayOnObjectStaticGeom({eye, place - eye, Math::kLargest}, hit)) << i;
+        EXPECT_EQ(hit.object, nail) << i;
+    }
     Vector3 normal;
     ASSERT_TRUE(m_world.LaunchRayOnObjectStaticGeomFast({}, {1, 0, 0}, 20, normal));
     EXPECT_TRUE(IsNear(normal, {-1, 0, 0}));
