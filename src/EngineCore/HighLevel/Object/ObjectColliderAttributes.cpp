@@ -73,6 +73,8 @@ bool ObjectColliderAttributes::SaveContent(File& file) {
 
 bool ObjectColliderAttributes::Copy(const Object* source) {
     SetDisableWhenObjectInactive(source->GetColliderAttributes()->IsDisabledWhenObjectInactive());
+    // The object has the other's shape by now.
+    if (SceneDynamicsManager* manager = GetDynamicsManager()) CreateSceneStaticGeoms(*manager);
     return true;
 }
 

@@ -59,6 +59,19 @@ TEST_F(ObjectColliderAttributesTest, HasShapesWhileItsObjectIsInAScene) {
     m_object->SetScene(nullptr);
 }
 
+TEST_F(ObjectColliderAttributesTest, TakesOverTheShapeOfAnother) {
+    const Ref<Object> other = Create(Object::kTypeShape | Object::kTypeCollider);
+    const auto mesh = MakeResource<GFXMesh>(Resource::kMesh, "Wide");
+    GFXMeshGenerator::GenerateBox(mesh->CreateSubset(), {8, 2, 2}, {});
+    other->GetShapeAttributes()->SetMeshInstance(std::make_unique<GFXMeshInstance>());
+    other->GetShapeAttributes()->GetMeshInstance()->SetMesh(mesh);
+    m_object->SetScene(m_scene);
+    EXPECT_FALSE(IsAt(3));
+    m_object->Copy(*other, false);
+    EXPECT_TRUE(IsAt(3));
+    m_object->SetScene(nullptr);
+}
+
 TEST_F(ObjectColliderAttributesTest, MayCollideOnlyWhileItsObjectIsActive) {
     m_object->SetScene(m_scene);
     m_object->OnDeactivate();
