@@ -109,6 +109,11 @@ bool ObjectGroupAttributes::Copy(const Object* source) {
             member->Copy(*copy, true);
             member->SetName(name);
             copies[i] = member;
+            if (scene) {
+                member->Update(true);
+                // It has taken over the template's fade, too.
+                scene->EndDistanceFade(member);
+            }
             continue;
         }
         // The others don't stay behind in the scene.

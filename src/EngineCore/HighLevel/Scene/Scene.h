@@ -105,7 +105,9 @@ public:
     void UpdateAllObjects();
     void DeactivateAllObjects();
     void ForceUpdateAllObjectsSectors();
-    /// Ends all fades by distance at once.
+    /// Ends an object's fade by distance at once.
+    void EndDistanceFade(Object* object);
+    /// Ends all of them.
     void ForceDistanceClippingHardUpdate();
 
     // Tags: names by which scripts find objects, one for each.
@@ -280,7 +282,6 @@ private:
     /// other.
     uint32_t GetLastingCamera() const;
     void UpdateSector(Object* object);
-    void EndDistanceFade(Object* object);
 
     // The file.
 

@@ -149,11 +149,15 @@ TEST_F(SceneEditionTest, AGroupGetsTheMembersOfItsModelOnce) {
         EXPECT_TRUE(group->UpdateFromModel());
     }
     // One of another type is another one.
-    model->GetDefaultObject()->GetGroupAttributes()->GetSubObjects()[0]->CreateAttributes(Object::kTypeLight);
+    const Array<Object*>& parts = model->GetDefaultObject()->GetGroupAttributes()->GetSubObjects();
+    parts[0]->CreateAttributes(Object::kTypeLight);
+    parts[1]->SetStatus(Object::kStatusDistanceClipping, true);
+    m_scene->SetActiveCamera(Add(Object::kTypeCamera));
     EXPECT_TRUE(group->UpdateFromModel());
     ASSERT_EQ(members.GetCount(), 2u);
     EXPECT_TRUE(members[0]->HasType(Object::kTypeLight));
     EXPECT_EQ(members[1], member);
+    EXPECT_EQ(member->GetClippingFactor(), 1);
     EXPECT_EQ(member->GetName(), "Lamp");
     EXPECT_EQ(m_scene->GetTagOfObject(member), "lamp");
 }
