@@ -29,8 +29,11 @@ void SceneSoundManager::SetNextMusicAdditional(SNDMusic* music, float fadeTime) 
         // A cross-fade that is taken back: both go on from where they are.
         const float progress = Math::Saturate(m_state.fadeTime * Math::InvIfNotNull(m_state.fadeDuration));
         std::swap(m_state.current, m_state.next);
+        m_state.isTakenBack = !m_state.isTakenBack;
         m_state.fadeTime = (1 - progress) * fadeTime;
     } else {
+        // What had only come in between is not heard again.
+        if (std::exchange(m_state.isTakenBack, false)) std::swap(m_state.current, m_state.next);
         m_state.next.Stop();
         m_state.next = {music, nullptr};
         if (SNDDevice* device = SNDDevice::GetInstance())
@@ -69,7 +72,7 @@ void SceneSoundManager::RunOneFrame(float seconds) {
     if (m_state.isFading && !(m_state.fadeTime < m_state.fadeDuration)) {
         m_state.current.Stop();
         m_state.current = std::exchange(m_state.next, {});
-        m_state.isFading = false;
+        m_state.isFading = m_state.isTakenBack = false;
     }
     const float progress = m_state.isFading ? m_state.fadeTime / m_state.fadeDuration : 0;
     m_state.current.SetVolume((1 - progress) * m_state.volume);

@@ -63,6 +63,7 @@ private:
         Player current;
         Player next;  ///< only during a cross-fade
         bool isFading = false;
+        bool isTakenBack = false;  ///< the next one was the current one before
         float fadeDuration = 0;
         float fadeTime = 0;
         // The first music fades in.

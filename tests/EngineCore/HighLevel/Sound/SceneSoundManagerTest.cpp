@@ -52,6 +52,15 @@ TEST_F(SceneSoundManagerTest, FadesFromOneMusicToTheNext) {
     EXPECT_EQ(Run(0.4f), Pair(0, 1));
     EXPECT_EQ(Run(0.6f), Pair(0, 0.6));
     EXPECT_EQ(Run(0.1f), Pair(0, 0));
+
+    // What had only come in between is not heard again.
+    manager->SetNextMusic(0, 0);
+    Run(0.1f);
+    for (const uint32_t next : {1, 0, 2}) {
+        manager->SetNextMusic(next, 1);
+        Run(0.2f);
+    }
+    EXPECT_EQ(Run(0.1f), Pair(0.8, 0));
 }
 
 TEST_F(SceneSoundManagerTest, ChangesTheVolumeOverTime) {
