@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <utility>
 
 #include "EngineCore/LowLevel/Core/Array.h"
 
@@ -20,6 +21,7 @@ public:
         if (index != m_items.kNone) m_order.Add({key, index});
     }
     void Sort() { std::sort(m_order.begin(), m_order.end()); }
+    void Swap(uint32_t a, uint32_t b) { std::swap(m_order[a], m_order[b]); }
 
     uint32_t GetCount() const { return m_order.GetCount(); }
     const T& operator[](uint32_t index) const { return m_items[m_order[index].item]; }

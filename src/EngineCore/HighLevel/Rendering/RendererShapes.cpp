@@ -105,6 +105,12 @@ void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* o
            m_opaque[m_firstOther].instance->HasOption(GFXMeshInstance::kIsOccluder))
         ++m_firstOther;
     m_transparent.Sort();
+    for (uint32_t i = m_transparent.GetCount(); i-- > 0;) {
+        for (uint32_t next = i + 1; next < m_transparent.GetCount(); ++next) {
+            if (!IsBehindClouds(m_transparent[next], m_transparent[next - 1])) break;
+            m_transparent.Swap(next - 1, next);
+        }
+    }
 }
 
 void RendererShapes::AddLiquids(const RendererView& view, const Object& object) {
@@ -212,6 +218,12 @@ bool RendererShapes::IsSky(const RendererView& view, const Shape& shape) {
     const Vector3 behind = view.GetPosition() - shape.bounds.min,
                   ahead = shape.bounds.max - view.GetPosition();
     return std::min({behind.x, behind.z, ahead.x, ahead.y, ahead.z}) > view.GetLens().maxViewDistance / 4;
+}
+
+/// What is above clouds is behind them, however wide they are.
+bool RendererShapes::IsBehindClouds(const Shape& shape, const Shape& clouds) {
+    return clouds.isSky && shape.bounds.min.y > clouds.bounds.max.y &&
+           shape.material->priority == clouds.material->priority;
 }
 
 bool RendererShapes::IsSubsetInView(const RendererView& view, const Shape& shape) {

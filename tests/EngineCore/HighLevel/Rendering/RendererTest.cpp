@@ -220,6 +220,41 @@ TEST_F(RendererTest, CloudsAreBetweenGlassAndSun) {
     }
 }
 
+/// Both layers reach farther than the sun behind them, which stands above them, and the glass before them.
+TEST_F(RendererTest, WideCloudsHideNothing) {
+    const Ref<GFXMaterial> sun = CreateMaterial(kRed), clouds = CreateMaterial(kGreen),
+                           glass = CreateMaterial(kBlue);
+    sun->opacity = 254;
+    clouds->opacity = glass->opacity = 128;
+    m_camera->GetTransform().Target({0, 300, -390}, {0, 1, 0}, 1, Space::kGlobal);
+    AddShape(CreateBox({60, 60, 60}), sun, {0, 300, -390});
+    AddShape(CreateBox({4000, 2, 4000}), clouds, {0, 260, 0});
+    AddShape(CreateBox({2000, 2, 2000}), clouds, {0, 265, 0});
+    AddShape(CreateBox({60, 60, 60}), glass, {60, 180, -290});
+    for (const bool writesDepth : {true, false}) {
+        for (GFXMaterial* material : {sun.Get(), clouds.Get(), glass.Get()})
+            material->SetOption(GFXMaterial::kUseDepthWrite, writesDepth);
+        const Picture picture = Draw();
+        EXPECT_TRUE(IsNear(At(picture, 0, 0), 0x3FC000FF));
+        EXPECT_TRUE(IsNear(At(picture, 2, 0), 0x006080FF));
+    }
+}
+
+/// The sky reaches higher than the clouds, and farther than the sun.
+TEST_F(RendererTest, TheSunAboveWideCloudsIsBeforeThePaintedSky) {
+    const Ref<GFXMaterial> sun = CreateMaterial(kRed), clouds = CreateMaterial(kGreen),
+                           sky = CreateMaterial(kBlue);
+    sun->opacity = clouds->opacity = sky->opacity = 254;
+    sky->SetOption(GFXMaterial::kDoubleSided, true);
+    for (GFXMaterial* material : {sun.Get(), clouds.Get(), sky.Get()})
+        material->SetOption(GFXMaterial::kUseDepthWrite, false);
+    m_camera->GetTransform().Target({0, 300, -390}, {0, 1, 0}, 1, Space::kGlobal);
+    AddShape(CreateBox({60, 60, 60}), sun, {0, 300, -390});
+    AddShape(CreateBox({4000, 2, 4000}), clouds, {0, 260, 0});
+    AddShape(CreateBox({1100, 900, 1100}), sky, {0, 0, 0});
+    EXPECT_TRUE(IsNear(At(Draw(), 0, 0), 0xFF0000FF));
+}
+
 /// What is drawn as one must look as when it is drawn piece by piece.
 TEST_F(RendererTest, BatchesLookLikeTheirPieces) {
     Testing::RandomGeometry random;
