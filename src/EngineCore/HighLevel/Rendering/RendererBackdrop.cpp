@@ -67,7 +67,8 @@ void RendererBackdrop::DrawSkyBox(const RendererView& view) {
     for (uint32_t i = 0; i < SkyBox::kFaceCount; ++i) {
         const GFXMeshSubset* side = m_skyMesh->GetSubset(i);
         GFXTexture* texture = sky.textures[kFaces[i]];
-        if (!texture || !side) continue;
+        // What is still being loaded, or could not be, would be white.
+        if (!texture || !texture->GetDeviceTexture() || !side) continue;
         m_skyMaterial->maps[GFXMaterial::kBaseMap] = texture;
         m_device.SetVertexSource(side->GetVB());
         m_device.SetIndexSource(side->GetIB());

@@ -185,6 +185,12 @@ TEST_F(RendererTest, DrawsBeforeTheSky) {
     }
 }
 
+/// The editor keeps a texture in place of one that is missing.
+TEST_F(RendererTest, MissingSkiesLeaveTheBackground) {
+    m_scene->GetSettings().skyBox.textures[SceneSettings::SkyBox::kNegativeZ] = GFXTexture::CreateTemporary();
+    EXPECT_EQ(At(Draw(), 0, 0), 0x000000FFu);
+}
+
 /// Neither writes its depth, and the eye is below the sky's rim.
 TEST_F(RendererTest, TheMoonIsBeforeTheSky) {
     const Ref<GFXMaterial> materials[] = {CreateMaterial(kBlue), CreateMaterial(kBlue)};
