@@ -22,6 +22,7 @@ void SNDChannel::MixInto(int16_t* stream, uint32_t count) {
         const bool isSilenced = m_isStopped || m_isPaused || isWaiting || m_wantedProgress != kHere;
         if (isSilenced && m_gain == 0) {
             m_hasEnded = m_isStopped.load();
+            if (isWaiting && !m_isPaused) Skip(count);
             return;
         }
         const float gain = isSilenced ? 0 : m_targetGain.load();
@@ -53,6 +54,12 @@ void SNDChannel::Move() {
     m_hasBegun = true;
     // Meanwhile it may be wanted elsewhere.
     m_wantedProgress.compare_exchange_strong(wanted, kHere);
+}
+
+void SNDChannel::Skip(uint32_t count) {
+    m_source->Skip(count);
+    m_progress = m_source->GetProgress();
+    m_hasBegun = true;
 }
 
 void SNDChannel::Read(int16_t* samples, uint32_t count) {

@@ -57,7 +57,7 @@ public:
     /// From 0 to 1: where too many want to be heard, the lower ones make room.
     static constexpr float kMiddlePriority = 0.5f;
     float priority = kMiddlePriority;
-    /// A loop without room stands still until there is some.
+    /// A loop without room goes on unheard until there is some: the layers of a music stay together.
     std::atomic<bool> isWaiting = false;
 
     // The device turns these into the gain, once a frame.
@@ -90,6 +90,7 @@ private:
 
     /// To where it is wanted, if it can already.
     void Move();
+    void Skip(uint32_t count);
     void Read(int16_t* samples, uint32_t count);
 
     std::unique_ptr<SNDSource> m_source;

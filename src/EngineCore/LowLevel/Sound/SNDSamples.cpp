@@ -39,6 +39,10 @@ public:
         }
         return count;
     }
+    void Skip(uint32_t count) override {
+        const uint32_t length = m_owner->m_isDecoded ? m_owner->m_samples.GetCount() : 0;
+        if (length > 0) m_position = std::fmod(m_position + double(speed) * count, length);
+    }
     float GetProgress() override {
         return m_position > 0 ? std::min(float(m_position / m_owner->m_samples.GetCount()), 1.0f) : 0;
     }

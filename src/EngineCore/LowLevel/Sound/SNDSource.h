@@ -22,6 +22,8 @@ public:
 
     /// Gives fewer than `count` samples only at the end.
     virtual uint32_t Read(int16_t* samples, uint32_t count) = 0;
+    /// Goes on as far as if it had read so many. Only sounds do it.
+    virtual void Skip(uint32_t) {}
     /// How much has been read, from 0 to 1.
     virtual float GetProgress() = 0;
     /// Goes on from there. False when that has to wait.

@@ -286,7 +286,8 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
     // A loop only falls silent, and is heard again afterwards.
     device.Reset();
     const SNDDevice::Channel loop = device.PlaySound(tone, 1, true, {}, 0.3f);
-    for (uint32_t i = 1; i < SNDDevice::kMaxSounds; ++i) device.PlaySound(tone, 0, true);
+    SNDDevice::Channel layer;
+    for (uint32_t i = 1; i < SNDDevice::kMaxSounds; ++i) layer = device.PlaySound(tone, 0, true);
     ListenLater(0.3);
     const SNDDevice::Channel shot = device.PlaySound(tone, 0, true);
     EXPECT_TRUE(loop->IsPlaying());
@@ -295,7 +296,9 @@ TEST_F(SNDDeviceTest, PlaysAsManySoundsAsItCan) {
     shot->Stop();
     EXPECT_LT(GetSharpestBend(Listen(0.3)), kSmooth);
     EXPECT_NEAR(GetLoudness(ListenLater(0.3), kPitch), 0.5, 0.02);
-    // So is one that begins without room.
+    // Two layers of a music are still together.
+    EXPECT_NEAR(std::remainder(loop->GetProgress() - layer->GetProgress(), 1), 0, 0.1);
+    // One that begins without room is heard later, too.
     const SNDDevice::Channel late = device.PlaySound(tone, 1, true, {}, 0.2f);
     ASSERT_TRUE(late);
     loop->volume = 0;
