@@ -97,15 +97,18 @@ void INPDevice::SetMousePos(const Vector2& position) {
     SDL_GetWindowSize(window, &width, &height);
     const GFXDevice* graphics = GFXDevice::GetInstance();
     const Vector2 point = graphics ? graphics->GetViewportRotation().ToDevice(position) : position;
-    const Vector2 part = {Math::Saturate((1 + point.x) / 2), Math::Saturate((1 - point.y) / 2)};
-    const Vector2 pixel = part * Vector2(float(width), float(height));
-    const int x = std::min(int(pixel.x), width - 1), y = std::min(int(pixel.y), height - 1);
-    m_pointerRest = pixel - Vector2(float(x), float(y));
+    // Like the mouse itself, it comes no farther than to where the last pixel begins.
+    const float left = std::min(Math::Saturate((1 + point.x) / 2) * float(width), float(width - 1));
+    const float top = std::min(Math::Saturate((1 - point.y) / 2) * float(height), float(height - 1));
+    // From the nearest pixel, the player's next move isn't much shorter one way than the other.
+    m_pointerX = int(left + 0.5f);
+    m_pointerY = int(top + 0.5f);
+    m_pointerRest = {left - float(m_pointerX), top - float(m_pointerY)};
     // What waits for the next frame goes on from there.
-    const Vector2 place = RotateToScreen({2 * part.x - 1, 1 - 2 * part.y});
+    const Vector2 place = RotateToScreen({2 * left / float(width) - 1, 1 - 2 * top / float(height)});
     const Vector2 jump = place - std::exchange(m_mousePos, place);
     for (uint32_t i = 0; i < m_mouseEvents.GetCount(); ++i) m_mouseEvents[i].position += jump;
-    SDL_WarpMouseInWindow(window, x, y);
+    SDL_WarpMouseInWindow(window, m_pointerX, m_pointerY);
 }
 
 void INPDevice::LetPointerGo() {

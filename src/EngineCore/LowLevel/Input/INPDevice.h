@@ -241,8 +241,11 @@ private:
     uint32_t m_physicalMouseButtons = 0;
     bool m_canPlacePointer = false;
     bool m_isPointerHeld = false;
-    /// The pointer only knows whole pixels. A game may have put the mouse so much farther.
+    /// The pointer only knows whole pixels. Until it leaves the one where a game has put it, the mouse is so
+    /// far beside that.
     Vector2 m_pointerRest;
+    int m_pointerX = 0;
+    int m_pointerY = 0;
     bool m_isVirtualMouseHandled = false;
     Vector2 m_virtualMousePos;
     uint8_t m_virtualMouseButtons = 0;

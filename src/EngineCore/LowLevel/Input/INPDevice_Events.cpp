@@ -96,6 +96,7 @@ void INPDevice::NoteMouse(int x, int y, int moveX, int moveY) {
     constexpr int64_t kMouse = -1;
     if (m_fingers[0].isDown && m_fingers[0].id != kMouse) return;
     m_fingers[0].id = kMouse;
+    if (x != m_pointerX || y != m_pointerY) m_pointerRest = {};
     const uint32_t count = m_mouseEvents.GetCount();
     const Vector2& last = count > 0 ? m_mouseEvents[count - 1].position : m_mousePos;
     const Vector2 move = IsPointerLent() ? Vector2() : PointToScreen(moveX, moveY) - PointToScreen(0, 0);

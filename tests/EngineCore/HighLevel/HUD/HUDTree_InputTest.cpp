@@ -504,6 +504,29 @@ TEST_F(HUDTree_InputTest, LooksAroundWithoutEnd) {
     }
 }
 
+TEST_F(HUDTree_InputTest, ACursorAtTheEdgeIsOverWhatEndsThere) {
+    AddAt(HUDElement::kTypeButton, "a", {0.9f, -0.9f}, {0.2f, 0.2f});
+    m_device.EnablePointerPlacing(true);
+    m_tree.SetCursorPosition({1, -1});
+    EXPECT_EQ(RunFrame(), "a.enter");
+    // Elsewhere the mouse is at whole pixels again. Where it comes back into the window, SDL tells no move.
+    m_tree.SetCursorPosition({0.001f, 0.001f});
+    m_events.MoveMouse(0, 0);
+    EXPECT_EQ(RunFrame(), "a.leave");
+    EXPECT_EQ(m_tree.GetCursorPosition(), Vector2(-1, 1));
+}
+
+TEST_F(HUDTree_InputTest, ACursorThatIsPutBackHoldsNoSlowMouse) {
+    m_device.EnablePointerPlacing(true);
+    // Rounding puts it a hair before the pixel where it was.
+    m_tree.SetCursorPosition({-0.0001f, 0});
+    int x, y;
+    SDL_GetMouseState(&x, &y);
+    m_events.MoveMouse(x + 1, y, 0, 1);
+    RunFrame();
+    EXPECT_NEAR(m_tree.GetCursorPosition().x, 2.f / Window::kWidth, 1e-6f);
+}
+
 TEST_F(HUDTree_InputTest, LooksOnFromWhereItWasInterrupted) {
     m_user->GetAIController()->AddAIInstance(AddModel("Model", {"onMouseMove"}));
     m_device.EnablePointerPlacing(true);
