@@ -84,7 +84,7 @@ void PlayerWindow::Update() {
     m_height = height;
     m_client.SetGraphicContainer({window, 0, 0, width, height});
     // A program that has taken mouse and keys away keeps them.
-    if (isNew || m_client.GetInputContainer().window)
+    if (isNew || m_client.GetInputContainer().window == window)
         m_client.SetInputContainer({window, 0, 0, width, height});
 }
 

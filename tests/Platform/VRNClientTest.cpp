@@ -12,6 +12,7 @@
 #include "EngineCore/LowLevel/Input/INPDevice.h"
 #include "Platform/EngineScope.h"
 #include "tests/Support/GLTest.h"
+#include "tests/Support/InputEvents.h"
 #include "tests/Support/TemporaryFolder.h"
 
 namespace Corvane {
@@ -95,6 +96,16 @@ TEST_F(VRNClientTest, TheProgramMayTakeMouseAndKeysAway) {
     VRNClient_SetFullscreen(true);
     VRNClient_RunOneFrame();
     EXPECT_FALSE(device.IsMouseHandled());
+}
+
+TEST_F(VRNClientTest, TheProgramMayTakeMouseAndKeysToAnotherWindow) {
+    ASSERT_TRUE(VRNClient_OpenWindow("Player", kWidth, kHeight));
+    VRNClient_SetInputContainer(GetWindow()->GetSDLWindow(), 0, 0, kWidth, kHeight);
+    // They don't come back with another size.
+    VRNClient_SetFullscreen(true);
+    VRNClient_RunOneFrame();
+    Testing::InputEvents(GetWindow()->GetSDLWindow()).SetKey(true, SDL_SCANCODE_A);
+    EXPECT_TRUE(EngineCore::INPDevice::GetInstance()->PeekNextKeyboardEvent());
 }
 
 TEST_F(VRNClientTest, AGameMovesToAnotherWindow) {
