@@ -32,8 +32,9 @@ void SceneSoundManager::SetNextMusicAdditional(SNDMusic* music, float fadeTime) 
         m_state.isTakenBack = !m_state.isTakenBack;
         m_state.fadeTime = (1 - progress) * fadeTime;
     } else {
-        // What had only come in between is not heard again.
-        if (std::exchange(m_state.isTakenBack, false)) std::swap(m_state.current, m_state.next);
+        // What had only come in between is not heard again, unless it still is the louder one.
+        if (std::exchange(m_state.isTakenBack, false) && 2 * m_state.fadeTime >= m_state.fadeDuration)
+            std::swap(m_state.current, m_state.next);
         m_state.next.Stop();
         m_state.next = {music, nullptr};
         if (SNDDevice* device = SNDDevice::GetInstance())
