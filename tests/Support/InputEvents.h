@@ -20,6 +20,13 @@ public:
         event.motion = {event.type, 0, m_windowID, which, 0, x, y, moveX, 0};
         SDL_PushEvent(&event);
     }
+    /// The mouse comes into the window, or leaves it.
+    void CrossEdge(bool isInside) const {
+        SDL_Event event = Create(SDL_WINDOWEVENT);
+        event.window.windowID = m_windowID;
+        event.window.event = isInside ? SDL_WINDOWEVENT_ENTER : SDL_WINDOWEVENT_LEAVE;
+        SDL_PushEvent(&event);
+    }
     void SetMouseButton(bool isDown, int x, int y, uint8_t button = SDL_BUTTON_LEFT) const {
         SDL_Event event = Create(isDown ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP);
         event.button = {event.type, 0, m_windowID, 0, button, isDown, 1, 0, x, y};

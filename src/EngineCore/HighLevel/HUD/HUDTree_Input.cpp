@@ -1,5 +1,6 @@
 #include "EngineCore/HighLevel/HUD/HUDTree.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "EngineCore/HighLevel/Game/GamePlayer.h"
@@ -122,7 +123,13 @@ void HUDTree::EnterCharacter(HUDElement& edit, uint32_t character) {
 
 void HUDTree::UpdateFromMouse() {
     UpdateCursorRay();
-    const Vector2& cursor = m_input.cursorPosition;
+    // A mouse that stops at the edge of the screen is over what ends there. Rounding must not put it beside.
+    // One that has gone farther is only told to be there.
+    const INPDevice& device = *INPDevice::GetInstance();
+    const bool isThere = device.GetMousePos() == m_input.cursorPosition && !device.HasMouseLeft();
+    const float edge = isThere ? 1 - 1e-5f : 1;
+    const Vector2 cursor = {std::clamp(m_input.cursorPosition.x, -edge, edge),
+                            std::clamp(m_input.cursorPosition.y, -edge, edge)};
     m_underCursorElement = FindUnderCoordElement(cursor);
     m_underCursorSubElement = kNoSubElement;
     m_underCursorListItem = -1;

@@ -118,6 +118,8 @@ public:
     /// Whether the mouse has no edge to stop at.
     bool IsPointerHeld() const { return m_isPointerHeld; }
     bool IsMousePosInsideWindow() const;
+    /// SDL leaves it at the edge then, as if it had stopped there.
+    bool HasMouseLeft() const { return m_hasMouseLeft && !m_isVirtualMouseHandled; }
     /// Bit n: button n is down.
     uint8_t GetMouseButtons() const {
         return m_isVirtualMouseHandled ? m_virtualMouseButtons : m_mouseButtons;
@@ -231,6 +233,7 @@ private:
     Vector2 m_windowOrigin;
     Vector2 m_windowSize;
     bool m_isPaused = false;
+    bool m_hasMouseLeft = false;
 
     Queue<MouseEvent> m_mouseEvents;
     Vector2 m_mousePos;

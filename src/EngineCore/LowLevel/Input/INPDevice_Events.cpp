@@ -28,6 +28,12 @@ int INPDevice::NoteEvent(void* self, SDL_Event* event) {
     };
 
     switch (event->type) {
+        case SDL_WINDOWEVENT:
+            if (!isOurs(event->window.windowID)) break;
+            if (event->window.event == SDL_WINDOWEVENT_ENTER) device.m_hasMouseLeft = false;
+            if (event->window.event == SDL_WINDOWEVENT_LEAVE) device.m_hasMouseLeft = true;
+            break;
+
         case SDL_KEYDOWN:
             if (isOurs(event->key.windowID))
                 device.NoteKeyPress(event->key.keysym.scancode, event->key.keysym.sym);

@@ -506,14 +506,32 @@ TEST_F(HUDTree_InputTest, LooksAroundWithoutEnd) {
 
 TEST_F(HUDTree_InputTest, ACursorAtTheEdgeIsOverWhatEndsThere) {
     AddAt(HUDElement::kTypeButton, "a", {0.9f, -0.9f}, {0.2f, 0.2f});
+    AddAt(HUDElement::kTypeButton, "b", {-0.9f, 0.9f}, {0.2f, 0.2f});
+    // This one waits outside, as menus do that slide in.
+    AddAt(HUDElement::kTypeButton, "c", {-1.1f, 0.9f}, {0.2f, 0.2f});
     m_device.EnablePointerPlacing(true);
     m_tree.SetCursorPosition({1, -1});
     EXPECT_EQ(RunFrame(), "a.enter");
     // Elsewhere the mouse is at whole pixels again. Where it comes back into the window, SDL tells no move.
     m_tree.SetCursorPosition({0.001f, 0.001f});
     m_events.MoveMouse(0, 0);
-    EXPECT_EQ(RunFrame(), "a.leave");
+    EXPECT_EQ(RunFrame(), "a.leave b.enter");
     EXPECT_EQ(m_tree.GetCursorPosition(), Vector2(-1, 1));
+}
+
+TEST_F(HUDTree_InputTest, AMouseThatLeavesTheWindowLeavesTheButtonsAtItsEdge) {
+    AddAt(HUDElement::kTypeButton, "a", {-0.9f, 0.9f}, {0.2f, 0.2f});
+    m_events.MoveMouse(0, 0);
+    EXPECT_EQ(RunFrame(), "a.enter");
+    m_events.CrossEdge(false);
+    EXPECT_EQ(RunFrame(), "a.leave");
+    m_events.CrossEdge(true);
+    EXPECT_EQ(RunFrame(), "a.enter");
+
+    // A script may put its mouse beyond the edge as well.
+    m_device.EnableVirtualMouseHandling(true);
+    m_device.SetVirtualMousePos({-2, 2});
+    EXPECT_EQ(RunFrame(), "a.leave");
 }
 
 TEST_F(HUDTree_InputTest, ACursorThatIsPutBackHoldsNoSlowMouse) {
