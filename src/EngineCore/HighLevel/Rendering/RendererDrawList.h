@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <utility>
 
 #include "EngineCore/LowLevel/Core/Array.h"
 
@@ -21,7 +20,12 @@ public:
         if (index != m_items.kNone) m_order.Add({key, index});
     }
     void Sort() { std::sort(m_order.begin(), m_order.end()); }
-    void Swap(uint32_t a, uint32_t b) { std::swap(m_order[a], m_order[b]); }
+    /// Draws some of a part of the list before the others there; both keep their order.
+    template <typename IsMoved>
+    void MoveForward(uint32_t first, uint32_t end, IsMoved isMoved) {
+        std::stable_partition(m_order.begin() + first, m_order.begin() + end,
+                              [&](const Place& place) { return isMoved(m_items[place.item]); });
+    }
 
     uint32_t GetCount() const { return m_order.GetCount(); }
     const T& operator[](uint32_t index) const { return m_items[m_order[index].item]; }

@@ -106,10 +106,7 @@ void RendererShapes::Build(const RendererView& view, RendererOcclusionManager* o
         ++m_firstOther;
     m_transparent.Sort();
     for (uint32_t i = m_transparent.GetCount(); i-- > 0;) {
-        for (uint32_t next = i + 1; next < m_transparent.GetCount(); ++next) {
-            if (!IsBehindClouds(m_transparent[next], m_transparent[next - 1])) break;
-            m_transparent.Swap(next - 1, next);
-        }
+        if (m_transparent[i].isSky) MoveBehindClouds(i);
     }
 }
 
@@ -221,9 +218,18 @@ bool RendererShapes::IsSky(const RendererView& view, const Shape& shape) {
 }
 
 /// What is above clouds is behind them, however wide they are.
-bool RendererShapes::IsBehindClouds(const Shape& shape, const Shape& clouds) {
-    return clouds.isSky && shape.bounds.min.y > clouds.bounds.max.y &&
-           shape.material->priority == clouds.material->priority;
+void RendererShapes::MoveBehindClouds(uint32_t index) {
+    const Shape& clouds = m_transparent[index];
+    const float top = clouds.bounds.max.y;
+    const auto isAbove = [&](const Shape& shape) {
+        return shape.bounds.min.y > top && shape.material->priority == clouds.material->priority;
+    };
+    // Past trees and water, but not past what reaches higher: no sun must vanish behind a painted sky.
+    uint32_t end = index + 1;
+    while (end < m_transparent.GetCount() &&
+           (m_transparent[end].bounds.max.y <= top || isAbove(m_transparent[end])))
+        ++end;
+    m_transparent.MoveForward(index, end, isAbove);
 }
 
 bool RendererShapes::IsSubsetInView(const RendererView& view, const Shape& shape) {

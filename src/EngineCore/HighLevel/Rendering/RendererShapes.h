@@ -80,7 +80,7 @@ private:
     void AddMesh(const RendererView& view, Shape shape);
     uint64_t GetKey(const RendererView& view, const Shape& shape) const;
     static bool IsSky(const RendererView& view, const Shape& shape);
-    static bool IsBehindClouds(const Shape& shape, const Shape& clouds);
+    void MoveBehindClouds(uint32_t index);
     static bool IsSubsetInView(const RendererView& view, const Shape& shape);
     static GFXDrawSettings GetSettings(const RendererView& view, const Shape& shape);
     static GFXVertexBuffer* GetLightMapSource(const Shape& shape);

@@ -237,6 +237,8 @@ TEST_F(RendererTest, WideCloudsHideNothing) {
     AddShape(CreateBox({4000, 2, 4000}), clouds, {0, 260, 0});
     AddShape(CreateBox({2000, 2, 2000}), clouds, {0, 265, 0});
     AddShape(CreateBox({60, 60, 60}), glass, {60, 180, -290});
+    // Farther than the sun, but nearer than the ends of the clouds.
+    AddShape(CreateBox({60, 60, 60}), glass, {-100, 200, -560});
     for (const bool writesDepth : {true, false}) {
         for (GFXMaterial* material : {sun.Get(), clouds.Get(), glass.Get()})
             material->SetOption(GFXMaterial::kUseDepthWrite, writesDepth);
@@ -257,8 +259,12 @@ TEST_F(RendererTest, TheSunAboveWideCloudsIsBeforeThePaintedSky) {
     m_camera->GetTransform().Target({0, 300, -390}, {0, 1, 0}, 1, Space::kGlobal);
     AddShape(CreateBox({60, 60, 60}), sun, {0, 300, -390});
     AddShape(CreateBox({4000, 2, 4000}), clouds, {0, 260, 0});
-    AddShape(CreateBox({1100, 900, 1100}), sky, {0, 0, 0});
-    EXPECT_TRUE(IsNear(At(Draw(), 0, 0), 0xFF0000FF));
+    // In one piece, or as one of several planes.
+    for (const float depth : {1100.f, 1.f}) {
+        Object* piece = AddShape(CreateBox({1100, 900, depth}), sky, {0, 0, depth / 2 - 550});
+        EXPECT_TRUE(IsNear(At(Draw(), 0, 0), 0xFF0000FF));
+        m_scene->RemoveObject(piece, false);
+    }
 }
 
 /// What is drawn as one must look as when it is drawn piece by piece.
