@@ -8,7 +8,7 @@
 namespace Corvane::EngineCore {
 
 void SceneSoundManager::Player::SetVolume(float volume) const {
-    if (channel) channel->volume = volume;
+    if (channel) channel->volume = level * volume;
 }
 
 void SceneSoundManager::Player::Stop() const {
@@ -27,21 +27,18 @@ void SceneSoundManager::SetNextMusicAdditional(SNDMusic* music, float fadeTime) 
 
     if (music == m_state.current.music && m_state.current.IsWorking()) {
         // A cross-fade that is taken back: both go on from where they are.
-        const float progress = Math::Saturate(m_state.fadeTime * Math::InvIfNotNull(m_state.fadeDuration));
         std::swap(m_state.current, m_state.next);
-        m_state.isTakenBack = !m_state.isTakenBack;
-        m_state.fadeTime = (1 - progress) * fadeTime;
+        m_state.fadeTimeLeft = (1 - m_state.next.level) * fadeTime;
     } else {
-        // What had only come in between is not heard again, unless it still is the louder one.
-        if (std::exchange(m_state.isTakenBack, false) && 2 * m_state.fadeTime >= m_state.fadeDuration)
+        // The louder of two gives way, from where it is. The other one is not heard again.
+        if (m_state.next.GetLoudness() > m_state.current.GetLoudness())
             std::swap(m_state.current, m_state.next);
         m_state.next.Stop();
-        m_state.next = {music, nullptr};
+        m_state.next = {music, nullptr, 0};
         if (SNDDevice* device = SNDDevice::GetInstance())
             m_state.next.channel = device->PlayMusic(music, 0, m_state.current.channel);
-        m_state.fadeTime = 0;
+        m_state.fadeTimeLeft = fadeTime;
     }
-    m_state.fadeDuration = fadeTime;
     m_state.isFading = true;
 }
 
@@ -70,15 +67,19 @@ float SceneSoundManager::GetCurrentMusicPlaybackProgress() const {
 
 void SceneSoundManager::RunOneFrame(float seconds) {
     UpdateVolume(seconds);
-    if (m_state.isFading && !(m_state.fadeTime < m_state.fadeDuration)) {
+    if (m_state.isFading && !(m_state.fadeTimeLeft > 0)) {
         m_state.current.Stop();
         m_state.current = std::exchange(m_state.next, {});
-        m_state.isFading = m_state.isTakenBack = false;
+        m_state.current.level = 1;
+        m_state.isFading = false;
     }
-    const float progress = m_state.isFading ? m_state.fadeTime / m_state.fadeDuration : 0;
-    m_state.current.SetVolume((1 - progress) * m_state.volume);
-    m_state.next.SetVolume(progress * m_state.volume);
-    m_state.fadeTime += seconds;
+    m_state.current.SetVolume(m_state.volume);
+    m_state.next.SetVolume(m_state.volume);
+    if (!m_state.isFading) return;
+    const float step = Math::Saturate(seconds / m_state.fadeTimeLeft);
+    m_state.current.level *= 1 - step;
+    m_state.next.level += (1 - m_state.next.level) * step;
+    m_state.fadeTimeLeft -= seconds;
 }
 
 void SceneSoundManager::UpdateVolume(float seconds) {

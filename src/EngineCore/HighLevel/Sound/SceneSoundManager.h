@@ -53,9 +53,11 @@ private:
     struct Player {
         Ref<SNDMusic> music;
         SNDDevice::Channel channel;  ///< null when the music can't play
+        float level = 1;             ///< what of the scene's volume it has
 
         /// Silence is what it should be without doing anything.
         bool IsWorking() const { return !music || (channel && channel->IsPlaying()); }
+        float GetLoudness() const { return channel && channel->IsPlaying() ? level : 0; }
         void SetVolume(float volume) const;
         void Stop() const;
     };
@@ -63,9 +65,7 @@ private:
         Player current;
         Player next;  ///< only during a cross-fade
         bool isFading = false;
-        bool isTakenBack = false;  ///< the next one was the current one before
-        float fadeDuration = 0;
-        float fadeTime = 0;
+        float fadeTimeLeft = 0;
         // The first music fades in.
         float volume = 0;
         float targetVolume = 1;

@@ -61,13 +61,19 @@ TEST_F(SceneSoundManagerTest, FadesFromOneMusicToTheNext) {
         Run(0.2f);
     }
     EXPECT_EQ(Run(0.1f), Pair(0.8, 0));
-    // Unless it still is the louder one: a game stops what has nearly come, and plays the next at once.
+    // Nor is what has nearly gone: the louder one gives way, from where it is.
     for (const float seconds : {1.0f, 0.1f}) Run(seconds);
     manager->SetNextMusic(0, 1);
     for (const float seconds : {0.8f, 0.1f}) Run(seconds);
     for (const uint32_t next : {2, 1}) manager->SetNextMusic(next, 1);
-    Run(0.2f);
-    EXPECT_EQ(Run(0.1f), Pair(0.8, 0.2));
+    for (const float seconds : {0.5f, 0.3f}) Run(seconds);
+    EXPECT_EQ(Run(0.1f), Pair(0.2, 0.8));
+    manager->SetNextMusic(2, 1);
+    Run(0.4f);
+    EXPECT_EQ(Run(0.1f), Pair(0, 0.5));
+    manager->SetNextMusic(0, 1);
+    Run(0.5f);
+    EXPECT_EQ(Run(0.1f), Pair(0.5, 0.2));
 }
 
 TEST_F(SceneSoundManagerTest, ChangesTheVolumeOverTime) {
