@@ -115,7 +115,9 @@ void AnimController::SetObjectChannel(const String& name) {
 
 void AnimController::RunOneFrame(float seconds, const Object* camera) {
     if (!m_bank) return;
-    if (IsPoseDue(seconds, camera)) Pose(false);
+    // The end of a clip stays, so it counts even if nobody sees the object now.
+    const bool stops = std::any_of(std::begin(m_layers), std::end(m_layers), WillStop);
+    if (IsPoseDue(seconds, camera) || stops) Pose(stops);
     for (BlendLayer& layer : m_layers) MoveCursor(layer, seconds);
 }
 
@@ -133,23 +135,29 @@ bool AnimController::IsPoseDue(float seconds, const Object* camera) {
     return m_timeSincePose >= interval;
 }
 
+bool AnimController::HasEnded(const BlendLayer& layer) {
+    return (layer.mode == kOnce && layer.cursor == float(layer.keyFrameEnd)) ||
+           (layer.mode == kOnceReversed && layer.cursor == float(layer.keyFrameBegin));
+}
+
+bool AnimController::WillStop(const BlendLayer& layer) {
+    return HasEnded(layer) && layer.ignoreIfCursorOutOfRange && !layer.isStopped;
+}
+
 void AnimController::MoveCursor(BlendLayer& layer, float seconds) {
     const float begin = float(layer.keyFrameBegin), end = float(layer.keyFrameEnd);
     const float step = seconds * layer.speed;
     float& cursor = layer.cursor;
+    if (HasEnded(layer)) {
+        layer.isStopped = layer.ignoreIfCursorOutOfRange;
+        return;
+    }
     switch (layer.mode) {
-        // A clip that has ended shows its last frame once more before the layer stops.
         case kOnce:
-            if (cursor == end)
-                layer.isStopped = layer.ignoreIfCursorOutOfRange;
-            else
-                cursor = std::min(cursor + step, end);
+            cursor = std::min(cursor + step, end);
             break;
         case kOnceReversed:
-            if (cursor == begin)
-                layer.isStopped = layer.ignoreIfCursorOutOfRange;
-            else
-                cursor = std::max(cursor - step, begin);
+            cursor = std::max(cursor - step, begin);
             break;
         case kLoop:
             cursor += step;

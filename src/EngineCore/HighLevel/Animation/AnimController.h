@@ -100,6 +100,10 @@ private:
     BlendLayer& EditLayer(uint8_t layer) { return m_layers[std::min(layer, kLayerCount)]; }
     /// Takes over the clip's range and goes to its beginning.
     static void Rewind(BlendLayer& layer, const AnimClip* clip);
+    /// Whether a clip that plays once is over.
+    static bool HasEnded(const BlendLayer& layer);
+    /// In this frame, after it has shown the end of its clip once more.
+    static bool WillStop(const BlendLayer& layer);
     static void MoveCursor(BlendLayer& layer, float seconds);
 
     bool IsPoseDue(float seconds, const Object* camera);

@@ -130,6 +130,15 @@ TEST_F(AnimControllerTest, ALayerStopsAfterItsLastFrame) {
     }
 }
 
+TEST_F(AnimControllerTest, AClipThatEndsUnseenLeavesItsLastFrame) {
+    AddClip(0, "Hips", {30, 0, 0});
+    m_controller->SetAnimBank(m_bank);
+    m_controller->ChangePlaybackMode(0, Mode::kOnce);
+    m_object->GetShapeAttributes()->GetMeshInstance()->UpdateRenderingTime({});
+    for (int i = 0; i < 3; ++i) m_controller->RunOneFrame(1, nullptr);
+    EXPECT_TRUE(IsNear(GetPlace("Hips"), {30, 0, 0}));
+}
+
 TEST_F(AnimControllerTest, LayersBlendByTheirLevels) {
     AddClip(0, "Object", {30, 0, 0});
     AddClip(1, "Object", {0, 30, 0});
