@@ -25,7 +25,7 @@ void Transform::SetOption(uint32_t options, bool value) {
     MarkDirty();
 }
 
-void Transform::SetParent(Transform* parent, bool keepGlobal) {
+void Transform::SetParent(Transform* parent, bool keepGlobal, bool keepSize) {
     const Matrix44 global = keepGlobal ? GetGlobalMatrix() : Matrix44();
     const Quaternion globalRotation = keepGlobal ? ComputeGlobalRotation() : Quaternion();
     m_parent = parent;
@@ -35,6 +35,7 @@ void Transform::SetParent(Transform* parent, bool keepGlobal) {
 
     SetTranslation(global.GetTranslation(), Space::kGlobal);
     SetRotation(globalRotation, Space::kGlobal);
+    if (!keepSize) return;
     // A parent that is scaled in one direction only leaves the node sheared.
     Matrix44 own;
     for (int axis = 0; axis < 3; ++axis) {

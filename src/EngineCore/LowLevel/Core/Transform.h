@@ -39,8 +39,9 @@ public:
     /// Changes inheritance options.
     void SetOption(uint32_t options, bool value);
 
-    /// The parent must outlive the link. With `keepGlobal` the node stays where it is in the world.
-    void SetParent(Transform* parent, bool keepGlobal);
+    /// The parent must outlive the link. With `keepGlobal` the node stays where it is in the world, and with
+    /// `keepSize` as large.
+    void SetParent(Transform* parent, bool keepGlobal, bool keepSize = true);
     Transform* GetParent() const { return m_parent; }
 
     Vector3 GetTranslation(Space space) const;

@@ -51,6 +51,27 @@ TEST_F(ObjectCameraAttributesTest, SeesWhatIsInFrontOfIt) {
     EXPECT_FALSE(m_camera.GetFrustum().IntersectFast(Sphere{behind, 0.1f}));
 }
 
+TEST_F(ObjectCameraAttributesTest, SeesTheSameFromAScaledParent) {
+    const Ref<Object> hero = Create(Object::kTypeGroup);
+    hero->GetTransform().SetScale({2, 3, 2});
+    m_camera.OnObjectUpdate();
+    const Matrix44 view = m_camera.GetViewMatrix();
+    for (Object* parent : {hero.Get(), static_cast<Object*>(nullptr)}) {
+        m_object->SetParent(parent, true);
+        m_camera.OnObjectUpdate();
+        EXPECT_TRUE(IsNear(m_camera.GetViewMatrix(), view));
+    }
+}
+
+TEST_F(ObjectCameraAttributesTest, ACameraWithAShapeStaysAsLargeOnAScaledParent) {
+    const Ref<Object> car = Create(Object::kTypeGroup);
+    car->GetTransform().SetScale({2, 2, 2});
+    m_object->CreateAttributes(Object::kTypeShape);
+    m_object->SetParent(car, true);
+    EXPECT_TRUE(IsNear(m_object->GetTransform().ComputeGlobalScale(), {1, 1, 1}));
+    m_object->SetParent(nullptr, true);
+}
+
 TEST_F(ObjectCameraAttributesTest, TurnsWithTheScreen) {
     struct Row {
         int rotation;
