@@ -43,6 +43,7 @@ bool Game::UnloadQueuedScenes() {
 }
 
 void Game::UnloadScene(Scene& scene) {
+    m_messageManager.ForgetObjectsOf(scene.GetID());
     for (GamePlayer* user : m_players.GetValues()) user->ReleaseObjects(&scene);
     for (uint32_t i = m_runtimeObjects.GetCount(); i-- > 0;) {
         if (m_runtimeObjects.GetValueAt(i)->GetScene() == &scene) m_runtimeObjects.RemoveAt(i);

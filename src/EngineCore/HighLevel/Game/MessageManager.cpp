@@ -323,6 +323,17 @@ void MessageManager::ChangeUserID(uint32_t oldID, uint32_t newID) {
     for (DelayedMessage& message : m_delayed) readdress(message.record);
 }
 
+void MessageManager::ForgetObjectsOf(uint32_t sceneID) {
+    for (uint32_t i = m_delayed.GetCount(); i-- > 0;) {
+        CommandBuffer& record = m_delayed[i].record;
+        ReadRecordEnd(record);
+        const bool isForObject = record.Read_uint8() < kUserBit;
+        const bool isForScene = record.Read_uint32() == sceneID;
+        record.SetReadOffset(0);
+        if (isForObject && isForScene) m_delayed.RemoveAt(i);
+    }
+}
+
 void MessageManager::RemoveAllMessages() {
     m_queue.Empty(true);
     m_later.Empty(true);

@@ -84,6 +84,9 @@ public:
 
     /// What waits for a user follows when somebody else gets the old identifier.
     void ChangeUserID(uint32_t oldID, uint32_t newID);
+    /// When the scene begins anew, its objects have the same identifiers, but must not hear what was posted
+    /// to the old ones.
+    void ForgetObjectsOf(uint32_t sceneID);
     void RemoveAllMessages();
 
 private:

@@ -3,6 +3,7 @@
 #include <sstream>
 #include <vector>
 
+#include "EngineCore/HighLevel/Scene/Scene.h"
 #include "tests/Support/AITest.h"
 #include "tests/Support/LogCapture.h"
 
@@ -336,6 +337,33 @@ TEST_F(MessageManagerTest, ForgetsObjectsThatAreDestroyed) {
         m_bus.UpdateDelayedMessages(1);
         EXPECT_EQ(Flush(), "nil");
     }
+}
+
+TEST_F(MessageManagerTest, ObjectsOfASceneThatBeginsAnewHearNothingOld) {
+    m_folder.Write("Scenes/x", "");
+    m_game->Run();
+    m_game->AddReferencedScene("Level", 0);
+    Scene* scene = m_game->GetReferencedScene("Level");
+    ASSERT_TRUE(scene->Save());
+    const auto begin = [&] {
+        scene->Load();
+        Object* object = scene->CreateObject(Object::kTypeDummy);
+        object->SetStatus(Object::kStatusHearsMessagesInactive, true);
+        object->CreateAIController();
+        object->GetAIController()->AddAIInstance(m_model);
+        return object;
+    };
+    m_bus.PushMessageArgument("a");
+    m_bus.PostAIMessage(begin(), "M", MessageManager::kObjectEvent, 2);
+    Post("b", 2);
+    m_game->UnloadReferencedScene(scene->GetID());
+    m_game->RunOneFrame();
+    PublishFunctions();
+    TakeTrace();
+
+    begin();
+    m_bus.UpdateDelayedMessages(2);
+    EXPECT_EQ(Flush(), "b");
 }
 
 }  // namespace Corvane::EngineCore
