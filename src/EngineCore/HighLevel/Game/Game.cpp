@@ -144,6 +144,7 @@ void Game::Clear() {
     m_messageManager.RemoveAllMessages();
     StopOverlayMovie();
     SetCurrentPlayerScene(nullptr);
+    m_preloadingScene = nullptr;
     m_sessionUsers.RemoveAll(true);
     m_scenesToUnload.RemoveAll(true);
     // Whoever hears that one is unloaded may ask for another.

@@ -228,6 +228,8 @@ private:
     }
 
     void UnloadScene(Scene& scene);
+    /// At the end of the frame.
+    bool IsUnloading(const Scene& scene) const;
     void CreatePlayerObjects(GamePlayer& user, Scene& scene);
     void RemoveRuntimeObject(uint32_t id);
     bool PlayOverlayMovie(const String& name, bool isFile);

@@ -28,6 +28,10 @@ void Game::UnloadReferencedScene(uint32_t sceneID) {
     if (m_referencedScenes.Contains(sceneID)) m_scenesToUnload.AddIfNotPresent(sceneID);
 }
 
+bool Game::IsUnloading(const Scene& scene) const {
+    return m_scenesToUnload.Search(scene.GetID()) != m_scenesToUnload.kNone;
+}
+
 bool Game::UnloadQueuedScenes() {
     bool hasUnloaded = false;
     // Whoever hears of one may ask for more.
@@ -48,9 +52,10 @@ void Game::UnloadScene(Scene& scene) {
     for (uint32_t i = m_runtimeObjects.GetCount(); i-- > 0;) {
         if (m_runtimeObjects.GetValueAt(i)->GetScene() == &scene) m_runtimeObjects.RemoveAt(i);
     }
-    if (m_preloadingScene == &scene) m_preloadingScene = nullptr;
     scene.StopPreloading();
     scene.Clear();
+    // The user may have asked for it again right after leaving it.
+    if (m_preloadingScene == &scene) scene.StartPreloading();
 }
 
 void Game::SetCurrentPlayerScene(Scene* scene) {
@@ -99,12 +104,13 @@ bool Game::StartCurrentPlayerScenePreloading(Scene* scene) {
     if (!scene || scene == m_currentPlayerScene) return false;
     if (scene == m_preloadingScene) return true;
     if (m_preloadingScene) m_preloadingScene->StopPreloading();
-    m_preloadingScene = scene->StartPreloading() ? scene : nullptr;
-    return m_preloadingScene != nullptr;
+    m_preloadingScene = scene;
+    return IsUnloading(*scene) || scene->StartPreloading();
 }
 
 float Game::GetCurrentPlayerScenePreloadingStatus() const {
-    return m_preloadingScene ? m_preloadingScene->GetPreloadingStatus() : -1;
+    if (!m_preloadingScene) return -1;
+    return IsUnloading(*m_preloadingScene) ? 0 : m_preloadingScene->GetPreloadingStatus();
 }
 
 void Game::UpdateSceneUsers() {

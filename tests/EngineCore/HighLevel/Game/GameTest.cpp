@@ -223,6 +223,21 @@ TEST_F(GameTest, UnloadsScenesAtTheEndOfTheFrame) {
     EXPECT_FALSE(m_game->GetObject(id, first->GetID()));
 }
 
+TEST_F(GameTest, PreloadsTheSceneThatTheUserHasJustLeft) {
+    m_game->Run();
+    m_folder.Write("Scenes/x", "");
+    Scene* scene = EnterScene("Level");
+    ASSERT_TRUE(scene->Save() && scene->Load());
+    m_game->UnloadReferencedScene(scene->GetID());
+    EnterScene("Loading");
+    EXPECT_TRUE(m_game->StartCurrentPlayerScenePreloading(scene));
+    // Until it is unloaded, whoever enters it would find everything as it was.
+    EXPECT_EQ(m_game->GetCurrentPlayerScenePreloadingStatus(), 0);
+    RunFrame();
+    EXPECT_FALSE(scene->IsLoaded());
+    EXPECT_EQ(m_game->GetCurrentPlayerScenePreloadingStatus(), 1);
+}
+
 TEST_F(GameTest, AHostMayAskForMoreWhenItHearsOfAnEnd) {
     Kernel* kernel = Kernel::GetInstance();
     int sceneCount = 0, stopCount = 0;
