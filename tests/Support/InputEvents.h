@@ -50,12 +50,13 @@ public:
         SDL_PushEvent(&event);
     }
 
-    /// With the text that a press may give.
-    void SetKey(bool isDown, SDL_Scancode scancode, const char* text = nullptr) const {
+    /// With the text that a press may give. Without a symbol, the keyboard is an American one.
+    void SetKey(bool isDown, SDL_Scancode scancode, const char* text = nullptr,
+                SDL_Keycode symbol = SDLK_UNKNOWN) const {
         SDL_Event event = Create(isDown ? SDL_KEYDOWN : SDL_KEYUP);
         event.key.windowID = m_windowID;
         event.key.keysym.scancode = scancode;
-        event.key.keysym.sym = SDL_GetKeyFromScancode(scancode);
+        event.key.keysym.sym = symbol ? symbol : SDL_GetKeyFromScancode(scancode);
         SDL_PushEvent(&event);
         if (text) Type(text);
     }

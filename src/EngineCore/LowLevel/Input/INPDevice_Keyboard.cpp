@@ -51,11 +51,16 @@ bool CanType(INPDevice::Key key) {
                         [key](const auto& other) { return other.key == key; });
 }
 
-INPDevice::Key GetKeyOfSymbol(SDL_Keycode symbol) {
+INPDevice::Key GetKeyOf(uint32_t scancode, SDL_Keycode symbol) {
     if (symbol >= SDLK_F1 && symbol <= SDLK_F12) return INPDevice::Key(INPDevice::kKeyF1 + symbol - SDLK_F1);
     for (const auto& other : kOtherKeys) {
         if (other.symbol == symbol) return other.key;
     }
+    // A letter of another alphabet shares its key with a Latin one. Latin ones such as "ü" and "ı", which end
+    // before the Greek, don't: what they displace has a key elsewhere.
+    const bool isForeign = symbol >= 0x370 && symbol < SDLK_SCANCODE_MASK;
+    if (isForeign && scancode >= SDL_SCANCODE_A && scancode <= SDL_SCANCODE_Z)
+        return INPDevice::Key(INPDevice::kKeyA + scancode - SDL_SCANCODE_A);
     // The others are named by the character that they type alone.
     return INPDevice::GetKey(uint32_t(symbol));
 }
@@ -120,7 +125,7 @@ void INPDevice::NoteKeyPress(uint32_t scancode, int32_t symbol) {
     // A key that repeats stays what it was. There may be several repeats in a frame, and nothing waits for
     // them.
     if (pressed) return PushText(0, *pressed);
-    const Key key = GetKeyOfSymbol(symbol);
+    const Key key = GetKeyOf(scancode, symbol);
     m_pressedKeys.Add(scancode, key);
     m_keyboardEvents.Push({0, key, true});
 }

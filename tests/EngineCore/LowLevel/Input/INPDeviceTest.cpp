@@ -274,6 +274,17 @@ TEST_F(INPDeviceTest, KeysAreWhatTheyType) {
     }
     EXPECT_EQ(m_device.GetKeysDown(), BitField256());
 
+    // Whoever writes Russian walks by the same keys.
+    m_events.SetKey(true, SDL_SCANCODE_W, "ц", U'ц');
+    EXPECT_EQ(TakeKeys(), "+22:1094 ");
+    m_events.SetKey(false, SDL_SCANCODE_W);
+    EXPECT_EQ(TakeKeys(), "-22 ");
+    // Turkish has an "i" elsewhere.
+    m_events.SetKey(true, SDL_SCANCODE_I, "ı", U'ı');
+    EXPECT_EQ(TakeKeys(), "+255:305 ");
+    m_events.SetKey(false, SDL_SCANCODE_I);
+    TakeKeys();
+
     // With Shift let go first, the key that is released is still the one that was pressed.
     m_events.SetKey(true, SDL_SCANCODE_1, "!");
     TakeKeys();
