@@ -24,24 +24,32 @@ public:
             return count;
         }
         const uint32_t length = m_owner->m_samples.GetCount();
-        const float step = speed;
-        const SNDResampler resampler(step);
-        for (uint32_t i = 0; i < count; ++i, m_position += step) {
+        // Scripts change it once a frame. An engine that speeds up would play a scale if it didn't glide.
+        const float speedAtEnd = speed;
+        if (m_step == 0) m_step = speedAtEnd;
+        const float change = (speedAtEnd - m_step) / float(count);
+        const SNDResampler resampler(std::max(m_step, speedAtEnd));
+        for (uint32_t i = 0; i < count; ++i, m_position += m_step, m_step += change) {
             if (m_position >= length) {
                 if (!isLooping || length == 0) return i;
                 m_position = std::fmod(m_position, length);
             }
             const auto first = uint32_t(m_position);
             const auto rest = float(m_position - first);
-            const bool isPlain = step == 1 && rest == 0;
+            const bool isPlain = m_step == 1 && change == 0 && rest == 0;
             samples[i] = isPlain ? m_owner->m_samples[first]
                                  : resampler.Get(rest, [&](int j) { return GetSample(int64_t(first) + j); });
         }
+        m_step = speedAtEnd;
         return count;
     }
     void Skip(uint32_t count) override {
         const uint32_t length = m_owner->m_isDecoded ? m_owner->m_samples.GetCount() : 0;
-        if (length > 0) m_position = std::fmod(m_position + double(speed) * count, length);
+        if (length == 0) return;
+        const float speedAtEnd = speed;
+        if (m_step == 0) m_step = speedAtEnd;
+        m_position = std::fmod(m_position + double(m_step + speedAtEnd) / 2 * count, length);
+        m_step = speedAtEnd;
     }
     float GetProgress() override {
         return m_position > 0 ? std::min(float(m_position / m_owner->m_samples.GetCount()), 1.0f) : 0;
@@ -49,6 +57,7 @@ public:
     bool SetProgress(float progress) override {
         if (!m_owner->m_isDecoded) return false;
         m_position = double(progress) * m_owner->m_samples.GetCount();
+        m_step = 0;
         return true;
     }
 
@@ -64,6 +73,8 @@ private:
 
     const std::shared_ptr<const SNDSamples> m_owner;
     double m_position = 0;
+    /// The speed that it has reached; 0 before it begins, or goes on from another place.
+    float m_step = 0;
 };
 
 std::shared_ptr<const SNDSamples> SNDSamples::Decode(const Buffer& file) {

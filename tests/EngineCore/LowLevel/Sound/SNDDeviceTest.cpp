@@ -111,6 +111,30 @@ TEST_F(SNDDeviceTest, SoundsChangeTheirPitch) {
     EXPECT_FALSE(channel->IsPlaying());
 }
 
+TEST_F(SNDDeviceTest, PitchesGlide) {
+    const std::unique_ptr<SNDSource> engine = tone->CreateSource();
+    int16_t samples[SNDSource::kBlock];
+    const auto read = [&](float speed) {
+        engine->speed = speed;
+        engine->Read(samples, SNDSource::kBlock);
+        return engine->GetProgress() * SNDSource::kFrequency / SNDSource::kBlock;
+    };
+    // It begins at its own.
+    EXPECT_NEAR(read(2), 2, 0.01);
+    EXPECT_NEAR(read(4), 2 + 3, 0.01);
+    EXPECT_NEAR(read(4), 2 + 3 + 4, 0.01);
+    // So does one that isn't heard: the layers of a music stay together.
+    const std::unique_ptr<SNDSource> layer = tone->CreateSource();
+    for (float speed : {2, 4, 4}) {
+        layer->speed = speed;
+        layer->Skip(SNDSource::kBlock);
+    }
+    EXPECT_NEAR(layer->GetProgress(), engine->GetProgress(), 0.0001);
+    // What begins anew doesn't glide.
+    engine->SetProgress(0);
+    EXPECT_NEAR(read(2), 2, 0.01);
+}
+
 TEST_F(SNDDeviceTest, GoesOnFromAnotherPlace) {
     // The pitch tells the place.
     const auto wave = [](double time) { return Tone(time < 0.5 ? kPitch : 2 * kPitch)(time); };
