@@ -2,6 +2,7 @@
 
 #include "EngineCore/HighLevel/Scene/Scene.h"
 #include "EngineCore/HighLevel/Services/EngineServices.h"
+#include "EngineCore/HighLevel/Sound/SoundController.h"
 #include "EngineCore/LowLevel/Sound/SNDDevice.h"
 
 namespace Corvane::EngineCore {
@@ -13,6 +14,12 @@ void PlaceListener(const GamePlayer* user) {
     const Object* camera = user ? user->GetActiveCamera() : nullptr;
     SNDDevice* device = SNDDevice::GetInstance();
     if (camera && device) device->SetListener(camera->GetTransform().ComputeGlobalTranslation());
+}
+
+/// They move with who hears them: a car that is followed would be louder in each slow frame.
+void PlaceSounds(const Scene& scene) {
+    for (const Object* object : scene.GetControllerObjectList(Object::kStatusSoundController))
+        object->GetSoundController()->OnObjectUpdate();
 }
 
 }  // namespace
@@ -35,6 +42,7 @@ void Game::RunOneFrame() {
     RunCurrentPlayer();
 
     PlaceListener(GetCurrentPlayer());
+    if (m_currentPlayerScene) PlaceSounds(*m_currentPlayerScene);
     services.UpdateDevice(EngineServices::kSoundDevice);
     services.UpdateDevice(EngineServices::kMoviePlayer);
 

@@ -61,6 +61,10 @@ TEST_F(SoundInGameTest, MusicInterfaceAndObjectsAreHeardTogether) {
     ExpectLoudness(0, 0.25 / 4, 0);
     camera->GetTransform().SetTranslation({0, 0, 3}, Space::kParent);
     ExpectLoudness(0, 0.25, 0);
+    // Who follows the car hears it as before, even while the picture of that takes its time.
+    for (Object* object : {car, camera}) object->GetTransform().Translate({0, 0, 100}, Space::kParent);
+    m_game->RunOneFrame();
+    EXPECT_NEAR(GetLoudness(ListenLater(0.2), kEngine), 0.25, 0.02);
 
     auto* musics = static_cast<SceneSoundManager*>(m_scene->GetPart(ScenePart::kSound));
     musics->SetMusicVolume(0.5f, 0);
