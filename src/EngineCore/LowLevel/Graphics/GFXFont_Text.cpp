@@ -19,6 +19,14 @@ bool IsMark(uint16_t glyph) {
     return glyph == ',' || glyph == '.' || glyph == '!';
 }
 
+/// Whether a UTF-8 character begins here, and the text ends before it does.
+bool IsCutOff(const uint8_t* bytes) {
+    if (*bytes < 0xC2 || *bytes > 0xF4) return false;
+    while (*++bytes)
+        if ((*bytes & 0xC0) != 0x80) return false;
+    return true;
+}
+
 }  // namespace
 
 uint16_t GFXFont::GetGlyphIndexFromCharCode(uint32_t code) {
@@ -44,13 +52,16 @@ void GFXFont::ConvertTextToGlyphList(const char* text, bool utf8, Array<uint16_t
     if (!glyphs.Reserve(size)) return;
 
     const auto* bytes = reinterpret_cast<const uint8_t*>(text);
+    bool isBroken = false;
     for (uint32_t i = 0; i < size;) {
         if (i >= cursorByte && cursor == glyphs.kNone) cursor = glyphs.GetCount();
         uint32_t code = bytes[i], length = 1;
         if (utf8 && code >= 0x80) {
             length = Unicode::UTF8toUCS4(bytes + i, code);
-            // What is no character is shown byte by byte.
-            if (length == 0) code = bytes[i], length = 1;
+            // A text that appears bit by bit may end within a letter, which is shown once it is whole.
+            if (length == 0 && !isBroken && IsCutOff(bytes + i)) break;
+            // What else is no character is shown byte by byte, and so is the end of such a text.
+            if (length == 0) code = bytes[i], length = 1, isBroken = true;
         }
         i += length;
         if (code == '\r') continue;

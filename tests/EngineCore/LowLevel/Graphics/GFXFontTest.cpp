@@ -60,6 +60,11 @@ TEST_F(GFXFontTest, CodePagesTellWhereCharactersAre) {
         {GFXFont::kISO8859_15, "Ž€", {0xB4, 0xA4}},
         // What a font lacks is a space; a broken character is what its bytes say.
         {GFXFont::kISO8859_15, "日x\xFF\r\n", {' ', 'x', 0xFF, '\n'}},
+        // One that the end cuts off is still to come.
+        {GFXFont::kANSI, "a\xE6\x97", {'a'}},
+        // Texts that aren't UTF-8 keep their last letter.
+        {GFXFont::kANSI, "25\xB0", {'2', '5', 0xB0}},
+        {GFXFont::kANSI, "\xE9t\xE9", {0xE9, 't', 0xE9}},
     };
     for (const auto& row : rows) {
         const Ref<GFXFont> staticFont = Create(GFXFont::kStatic, row.codePage);
