@@ -154,6 +154,11 @@ void SceneDynamicsManager::Reinit() {
 void SceneDynamicsManager::RunOneFrame(float seconds) {
     constexpr float kShortest = 0.00001f, kLongest = 1;
     seconds = seconds > kShortest ? std::min(seconds, kLongest) : 0;
+    // Shapes that scripts have made or moved in this frame stand in the way where they are now. The rest of
+    // their objects waits for the picture: a car's camera may be half-way to its place.
+    for (Object* object : GetScene()->GetObjectList(Object::kTypeCollider)) {
+        if (!object->GetTransform().IsUpToDate()) object->GetColliderAttributes()->OnObjectUpdate();
+    }
     m_bodiesAlongX.RemoveAll(false);
     GatherControllers();
     // While time stands still, forces do nothing.

@@ -260,6 +260,25 @@ TEST_F(SceneDynamicsManagerTest, NewThingsTakeThePlaceOfDestroyedOnes) {
     EXPECT_TRUE(IsNear(GetPlace(*boxes[1]), {4.1f, 0.5f, 0}, 0.02f));
 }
 
+TEST_F(SceneDynamicsManagerTest, NewThingsPushNobodyOnTheWayToTheirPlace) {
+    AddCollider({20, 1, 20}, {0, -0.5f, 0});
+    const Controller& box = AddBody({0, 0.5f, 0});
+    // A script makes a wall, which begins in the middle of the world, and puts it somewhere else.
+    AddCollider({4, 3, 0.2f}, {})->GetTransform().SetTranslation({50, 0, 0}, Space::kGlobal);
+    Run(1);
+    EXPECT_TRUE(IsNear(GetPlace(box), {0, 0.5f, 0}, 0.02f));
+}
+
+TEST_F(SceneDynamicsManagerTest, CamerasKeepTheirViewUntilThePicture) {
+    Object* car = Add(Object::kTypeGroup | Object::kTypeCollider);
+    Object* camera = Add(Object::kTypeCamera);
+    car->GetGroupAttributes()->AddSubObject(camera, true);
+    m_scene->UpdateAllObjects();
+    car->GetTransform().SetTranslation({50, 0, 0}, Space::kGlobal);
+    Run(0.1f);
+    EXPECT_FALSE(camera->IsUpToDate(false));
+}
+
 TEST_F(SceneDynamicsManagerTest, SleepersWakeWhenTheirFloorMoves) {
     Object* lift = AddCollider({4, 1, 4}, {0, -0.5f, 0});
     Controller& crate = AddBody({0, 0.5f, 0});
