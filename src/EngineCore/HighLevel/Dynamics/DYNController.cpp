@@ -238,21 +238,31 @@ void DYNController::FollowObject(bool force) {
     const bool hasMoved = force || place.position != m_shown.position;
     const bool hasTurned = force || !(place.rotation == m_shown.rotation);
     if (!hasMoved && !hasTurned) return;
-    Vector3 center = place.position + GetGlobalOffset();
+    const Vector3 offset = GetGlobalOffset();
+    Vector3 center = place.position + offset;
     if (!ODE::IsFinite(center) || !ODE::IsRotation(place.rotation)) return;
     center = ODE::GetPlaceInWorld(center);
 
     // Those that move by themselves wake others when they touch them.
     if (!IsEnabled(kDynamics)) m_manager->WakeBodies(GetBounds());
-    m_shown = place;
+    const Place shown = std::exchange(m_shown, place);
     if (hasTurned) {
-        m_previous.rotation = m_next.rotation = place.rotation;
+        // It turns around the object's origin.
+        for (Place* end : {&m_previous, &m_next}) {
+            const Vector3 inObject = place.rotation.TransformVector(offset);
+            if (hasMoved) end->position += offset - end->rotation.GetConjugate().TransformVector(inObject);
+            end->rotation = place.rotation;
+        }
         dBodySetQuaternion(m_body, ODE::Rotation(place.rotation).values);
     }
-    // While a body moves by itself, the object shows it a little late. So it keeps what nobody has changed.
+    // While a body moves by itself, the object shows it a little late. So it keeps what nobody has changed:
+    // one that a script moves sideways falls as fast as others.
     if (hasMoved || !IsAwake()) {
-        m_previous.position = m_next.position = center;
-        dBodySetPosition(m_body, center.x, center.y, center.z);
+        for (int axis = 0; axis < 3; ++axis) {
+            if (!force && IsAwake() && place.position[axis] == shown.position[axis]) continue;
+            m_previous.position[axis] = m_next.position[axis] = center[axis];
+        }
+        dBodySetPosition(m_body, m_next.position.x, m_next.position.y, m_next.position.z);
     }
     if (!IsEnabled(kDynamics)) m_manager->WakeBodies(GetBounds());
 }

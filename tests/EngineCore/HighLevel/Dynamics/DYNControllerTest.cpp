@@ -106,6 +106,36 @@ TEST_F(DYNControllerTest, FollowsWhoeverMovesItsObject) {
     EXPECT_NEAR(GetPlace(body).x, 51, 0.02f);
 }
 
+TEST_F(DYNControllerTest, FallsAsFastWhileAScriptMovesItSideways) {
+    const Controller &walker = AddBody({}), &other = AddBody({5, 0, 0});
+    for (int i = 0; i < 60; ++i) {
+        walker.GetObject()->GetTransform().Translate({0, 0, 0.02f}, Space::kGlobal);
+        Run(1 / 60.0f);
+    }
+    EXPECT_TRUE(IsNear(GetPlace(walker), {0, GetPlace(other).y, 1.2f}, 0.001f));
+}
+
+TEST_F(DYNControllerTest, TurnsAroundItsOriginWhileAScriptMovesIt) {
+    Controller& body = AddFloating({});
+    body.SetOffset({0, 0, 2});
+    Run(0.1f);
+    Quaternion turn;
+    turn.SetAxisAngle({0, 1, 0}, 90 * Math::kDegreesToRadians);
+    body.GetObject()->GetTransform().SetRotation(turn, Space::kGlobal);
+    body.GetObject()->GetTransform().Translate({1, 0, 0}, Space::kGlobal);
+    Run(0.1f);
+    EXPECT_TRUE(IsNear(GetPlace(body), {1, 0, 0}, 0.001f));
+
+    // However slowly.
+    for (int i = 0; i < 600; ++i) {
+        turn.SetAxisAngle({0, 1, 0}, (90 + 0.002f * i) * Math::kDegreesToRadians);
+        body.GetObject()->GetTransform().SetRotation(turn, Space::kGlobal);
+        body.GetObject()->GetTransform().Translate({0.01f, 0, 0}, Space::kGlobal);
+        Run(1 / 60.0f);
+    }
+    EXPECT_TRUE(IsNear(GetPlace(body), {7, 0, 0}, 0.002f));
+}
+
 /// Rounding makes a member of a group stand where it was not quite sent.
 TEST_F(DYNControllerTest, MovesFreelyInAGroupFarFromTheOrigin) {
     Object* group = Add(Object::kTypeGroup, {160, 3, 70});
