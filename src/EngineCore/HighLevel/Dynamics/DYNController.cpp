@@ -76,6 +76,7 @@ void DYNController::DestroyODEBody() {
 void DYNController::Enable(Switch which, bool enable) {
     m_switches = enable ? m_switches | which : m_switches & ~which;
     m_changes |= which;
+    if (which == kIdle) m_hasFallenAsleep = false;
 }
 
 void DYNController::SetMass(float mass) {
@@ -303,6 +304,7 @@ void DYNController::AddContact(const Contact& contact) {
 
 void DYNController::StepAfterODE(float step) {
     const bool isAwake = IsAwake();
+    if (isAwake || !IsEnabled(kIdle)) m_hasFallenAsleep = !isAwake;
     if (m_body) m_switches = isAwake ? m_switches & ~kIdle : m_switches | kIdle;
     m_isNew = false;
     m_previous = m_next;

@@ -258,9 +258,10 @@ private:
 
     dxBody* m_body = nullptr;
     uint16_t m_switches = kRotations | kGravity;
-    bool m_isMoving = false;  ///< until it shows where it has come to rest
-    bool m_isFinal = true;    ///< the shape is whole: it may get its body
-    bool m_isNew = true;      ///< the body has not taken part in a step yet
+    bool m_isMoving = false;         ///< until it shows where it has come to rest
+    bool m_isFinal = true;           ///< the shape is whole: it may get its body
+    bool m_isNew = true;             ///< the body has not taken part in a step yet
+    bool m_hasFallenAsleep = false;  ///< by itself: no script has put it to sleep
     uint32_t m_changes = kEverything;
     Vector3 m_linearImpulse;
     Vector3 m_angularImpulse;

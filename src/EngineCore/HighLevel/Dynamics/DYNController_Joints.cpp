@@ -79,8 +79,11 @@ bool DYNController::SetJointVector(JointKind kind, uint32_t id, JointVector whic
 void DYNController::SetJointNumber(JointKind kind, uint32_t id, JointNumber which, float value) {
     if (!HasJoint(kind, id) || std::isnan(value)) return;
     Joint& joint = *m_joints.Get(id);
-    joint.numbers[which] = std::clamp(value, kNumbers[which].min, kNumbers[which].max);
+    const float number = std::clamp(value, kNumbers[which].min, kNumbers[which].max);
+    if (std::exchange(joint.numbers[which], number) == number) return;
     joint.hasNewNumbers = true;
+    // A parked car starts, and a trapdoor opens, unless a script holds them.
+    if (joint.joint && m_hasFallenAsleep) Enable(kIdle, false);
 }
 
 void DYNController::RemoveJoint(uint32_t id) {

@@ -284,6 +284,31 @@ TEST_F(DYNControllerTest, ADoorSwingsToItsLimit) {
     EXPECT_NEAR(GetPlace(door).y, 1, 0.05f);
 }
 
+TEST_F(DYNControllerTest, ATrapdoorOpensAfterALongRest) {
+    Controller& door = AddBody({});
+    door.SetMass(10);
+    door.Enable(Controller::kAutoIdle, true);
+    ASSERT_TRUE(door.CreateJoint(Controller::kHinge, 1, nullptr));
+    door.SetJointVector(Controller::kHinge, 1, Controller::kAnchor, {-0.5f, 0, 0});
+    door.SetJointVector(Controller::kHinge, 1, Controller::kAxis1, {0, 0, 1});
+    for (const Controller::JointNumber limit : {Controller::kAxis1AngleMin, Controller::kAxis1AngleMax})
+        door.SetJointNumber(Controller::kHinge, 1, limit, 0);
+    Run(2);
+    ASSERT_TRUE(door.IsEnabled(Controller::kIdle));
+    // Whom a script has put to sleep only a script wakes.
+    door.Enable(Controller::kIdle, true);
+    door.SetJointNumber(Controller::kHinge, 1, Controller::kAxis1AngleMin, -0.5f);
+    Run(1);
+    EXPECT_NEAR(GetPlace(door).y, 0, 0.01f);
+    door.SetJointNumber(Controller::kHinge, 1, Controller::kAxis1AngleMin, 0);
+    door.Enable(Controller::kIdle, false);
+    Run(2);
+    ASSERT_TRUE(door.IsEnabled(Controller::kIdle));
+    door.SetJointNumber(Controller::kHinge, 1, Controller::kAxis1AngleMin, -1);
+    Run(1);
+    EXPECT_LT(GetPlace(door).y, -0.3f);
+}
+
 TEST_F(DYNControllerTest, JointsHoldTwoBodies) {
     constexpr struct {
         Controller::JointKind kind;
