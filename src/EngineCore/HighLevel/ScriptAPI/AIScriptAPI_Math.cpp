@@ -18,6 +18,12 @@ float Clamp(float number, float min, float max) {
     return number < max ? number : max;
 }
 
+/// A sine or cosine. Rounding carries that of two equal directions slightly past 1.
+float TrimRounding(float value) {
+    const float trimmed = Clamp(value, -1, 1);
+    return std::abs(value - trimmed) < Math::kEpsilon ? trimmed : value;
+}
+
 float Truncate(float value, uint32_t decimals) {
     const float scale = decimals ? std::pow(10.0f, float(decimals)) : 1;
     return std::trunc(value * scale) / scale;
@@ -54,8 +60,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"sin", "nResult", "nAngle", [](Degrees angle) { return std::sin(angle); }},
     {"cos", "nResult", "nAngle", [](Degrees angle) { return std::cos(angle); }},
     {"tan", "nResult", "nAngle", [](Degrees angle) { return std::tan(angle); }},
-    {"asin", "nResult", "nValue", [](float value) { return Degrees(std::asin(value)); }},
-    {"acos", "nResult", "nValue", [](float value) { return Degrees(std::acos(value)); }},
+    {"asin", "nResult", "nValue", [](float value) { return Degrees(std::asin(TrimRounding(value))); }},
+    {"acos", "nResult", "nValue", [](float value) { return Degrees(std::acos(TrimRounding(value))); }},
     {"atan", "nResult", "nValue", [](float value) { return Degrees(std::atan(value)); }},
     {"atan2", "nResult", "nValue1, nValue2", [](float y, float x) { return Degrees(std::atan2(y, x)); }},
     {"min", "nResult", "nValue1, nValue2", [](float a, float b) { return a < b ? a : b; }},

@@ -17,6 +17,7 @@ TEST_P(AIScriptAPI_MathTest, Numbers) {
         {"math.sin ( 90 ), math.cos ( 180 ), math.tan ( 45 )", "1, -1, 1"},
         {"math.asin ( 1 ), math.acos ( 0 ), math.atan ( 1 ), math.atan2 ( 1, 0 )", "90, 90, 45, 90"},
         {"math.acos ( 2 ) ~= math.acos ( 2 )", "true"},
+        {"math.acos ( 1.0000002 ), math.acos ( -1.0000002 ), math.asin ( 1.0000002 )", "0, 180, 90"},
         {"math.min ( 1, 2 ), math.max ( 1, 2 ), math.sqrt ( 9 ), math.pow ( 2, 10 )", "1, 2, 3, 1024"},
         {"math.floor ( -1.5 ), math.ceil ( -1.5 ), math.abs ( -1.5 )", "-2, -1, 1.5"},
         {"math.trunc ( -1.57, 0 ), math.trunc ( 1.57, -3 ), math.trunc ( -1.57, 1 )", "-1, 1, -1.5"},
