@@ -5,7 +5,7 @@
 // user, the others those of objects. This is Main.lua:
 //     points = 0                        a variable of the model: a number, a "text", true or false. Functions
 //                                       read it by this.points ( ) and set it by this.points ( 5 )
-//     found = table                     one that begins empty: a table, hashtable or xml
+//     found = table                     one that begins empty: a table, hashtable, xml or object
 //     function Main.Walking_onEnter ( ) what a state does when it begins; also _onLoop and _onLeave
 //     function Main.onInit ( )          the handler of an event, as its name begins with "on"
 //     function Main.count ( )           any other name is a function
@@ -91,10 +91,10 @@ bool AddVariable(AIModel& model, lua_State* lua) {
 /// number.
 bool ReadVariables(AIModel& model, const std::string& code, const std::string& path) {
     static AIVariable::Type emptyTypes[] = {AIVariable::kTable, AIVariable::kHashTable,
-                                            AIVariable::kXMLObject};
-    constexpr const char* kTypeNames[] = {"table", "hashtable", "xml"};
+                                            AIVariable::kXMLObject, AIVariable::kObject};
+    constexpr const char* kTypeNames[] = {"table", "hashtable", "xml", "object"};
     lua_State* lua = luaL_newstate();
-    for (int i = 0; i < 3; ++i) {
+    for (size_t i = 0; i < std::size(kTypeNames); ++i) {
         lua_pushlightuserdata(lua, &emptyTypes[i]);
         lua_setglobal(lua, kTypeNames[i]);
     }
@@ -116,7 +116,7 @@ bool ReadVariables(AIModel& model, const std::string& code, const std::string& p
     } else if (!succeeded) {
         std::fprintf(stderr,
                      "%s:%td: expected a new variable with its value: a number, a \"text\", true, false, or "
-                     "the word table, hashtable or xml\n",
+                     "the word table, hashtable, xml or object\n",
                      path.c_str(), std::count(code.begin(), code.end(), '\n') + 1);
     }
     lua_close(lua);

@@ -181,6 +181,7 @@ TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
     ASSERT_TRUE(
         Build("-- A comment\nnSum = 3 + 4 -- and another\nnTight=5\nsText = \"a \\\"b\\\"\"\nbFlag = true\n"
               "    function Main.onInit ( )\n    end\ntList = table\nhtMap = hashtable\nxTree = xml\n"
+              "hFoe = object\n"
               "--[[ The old way:\nnOld = 1\nfunction Main.onOld ( )\nend\n--]]\n"))
         << m_folder.Read("errors");
     Kernel* kernel = Kernel::GetInstance();
@@ -200,6 +201,7 @@ TEST_F(GameBuilderTest, KnowsEveryKindOfVariable) {
         EXPECT_EQ(get("tList").GetType(), AIVariable::kTable);
         EXPECT_EQ(get("htMap").GetType(), AIVariable::kHashTable);
         EXPECT_EQ(get("xTree").GetType(), AIVariable::kXMLObject);
+        EXPECT_EQ(get("hFoe").GetType(), AIVariable::kObject);
         EXPECT_TRUE(model->GetHandler("onInit"));
         EXPECT_FALSE(model->GetVariables().Contains("nOld"));
         EXPECT_FALSE(model->GetHandler("onOld"));
