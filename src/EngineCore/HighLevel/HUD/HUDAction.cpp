@@ -14,8 +14,10 @@ HUDAction::Value HUDAction::GetHandleValue(const Handle* handle) {
     switch (handle->kind) {
         case Handle::kObject:
             return AIVariable::ObjectReference::To(static_cast<const Object*>(handle->target));
-        case Handle::kUser:
-            return UserReference{static_cast<const GamePlayer*>(handle->target)->GetID()};
+        case Handle::kUser: {
+            const auto* user = static_cast<const GamePlayer*>(handle->target);
+            return user->IsLocal() ? UserReference{} : UserReference{user->GetID()};
+        }
         case Handle::kHUDComponent:
             return HUDLink<HUDElement>(static_cast<const HUDElement*>(handle->target));
         case Handle::kHUDAction:

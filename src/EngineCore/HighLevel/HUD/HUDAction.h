@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <variant>
 
 #include "EngineCore/HighLevel/AI/AIVariable.h"
@@ -109,7 +110,8 @@ public:
     static constexpr uint32_t kRegisterCount = 4;
 
     struct UserReference {
-        uint32_t id;
+        /// None for the interface's own user, whose identifier changes when others are met.
+        std::optional<uint32_t> id;
     };
     /// What commands work with. Whatever a value names may be gone by the time it is used, and then counts as
     /// nothing.

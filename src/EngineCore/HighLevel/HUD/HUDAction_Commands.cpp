@@ -97,10 +97,9 @@ constexpr auto SendEvent = [](const Value& target, const String& aiModel, const 
     const Game& game = *call.tree.GetUser().GetGame();
     const auto* object = std::get_if<AIVariable::ObjectReference>(&target);
     const auto* user = std::get_if<HUDAction::UserReference>(&target);
-    const void* receiver = object
-                               ? static_cast<const void*>(game.GetObject(object->objectID, object->sceneID))
-                           : user ? game.GetPlayer(user->id)
-                                  : nullptr;
+    const void* receiver = nullptr;
+    if (object) receiver = game.GetObject(object->objectID, object->sceneID);
+    if (user) receiver = user->id ? game.GetPlayer(*user->id) : &call.tree.GetUser();
     if (!receiver) return;
 
     MessageManager& messages = *call.tree.GetUser().GetGame()->GetMessageManager();

@@ -36,7 +36,7 @@ HUDCommandCall::Value HUDCommandCall::GetRuntimeValue(HUDAction::RuntimeValue va
         case HUDAction::kCurrentCursorScreenPointY:
             return tree.GetCursorPosition().y;
         case HUDAction::kCurrentUser:
-            return HUDAction::UserReference{user.GetID()};
+            return HUDAction::UserReference{};
         default:
             break;
     }

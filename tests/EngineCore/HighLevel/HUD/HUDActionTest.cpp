@@ -398,6 +398,13 @@ TEST_F(HUDActionTest, TellsAIModels) {
     m_game->GetMessageManager()->FlushAIMessages();
     EXPECT_EQ(TakeTrace(), "boolean false number 2 boolean false boolean false");
 
+    const Handle* handle = Handle::Get(Handle::Create(Handle::kUser, m_user));
+    const Action::Value user = Action::GetHandleValue(handle);
+    m_game->SetDefaultPlayerID(6);
+    Do(Action::kSendEventToUser, user, String("Model"), String("onEvent"), 1, 2, 3, 4);
+    m_game->GetMessageManager()->FlushAIMessages();
+    EXPECT_EQ(TakeTrace(), "number 1 number 2 number 3 number 4") << "Has met others meanwhile";
+
     m_game->DestroyRuntimeObject(object->GetID(), false, true);
     Do(Action::kSendEventToObject, reference, String("Model"), String("onEvent"), 1);
     m_game->GetMessageManager()->FlushAIMessages();
