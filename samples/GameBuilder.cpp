@@ -28,6 +28,7 @@
 #include "EngineCore/HighLevel/Scene/SceneFactory.h"
 #include "EngineCore/Kernel/Kernel.h"
 #include "EngineCore/LowLevel/Core/FileUtils.h"
+#include "EngineCore/LowLevel/Core/ImageUtils.h"
 #include "EngineCore/LowLevel/Core/Log.h"
 #include "EngineCore/LowLevel/Graphics/GFXFont.h"
 #include "NameCheck.h"
@@ -218,6 +219,15 @@ bool MakeFont(const std::filesystem::path& path) {
     return font->DynamicFontImportData(path.c_str()) && font->IsDrawable() && font->Save();
 }
 
+/// Whether the player can show a picture. It seldom tells why not.
+bool IsTexture(const std::filesystem::path& path) {
+    const ImageUtils::FileFormat* format = ImageUtils::FindFileFormat(path.c_str());
+    Buffer file;
+    ImageUtils::Header header;
+    return format && FileUtils::LoadFileBuffer(path.c_str(), file) &&
+           format->readHeader(file.GetData(), file.GetSize(), header);
+}
+
 /// Whether files of some kind of resource lie in a folder.
 bool IsResourceFolder(const std::string& folder) {
     for (int type = 0; type < Resource::kTypeCount; ++type)
@@ -243,8 +253,10 @@ void CopyResources(const std::filesystem::path& from, const std::filesystem::pat
         // Scripts can read any other file themselves.
         const bool isLost = type == Resource::kNoType ? isMusic || isFont || IsResourceFolder(folder)
                                                       : folder + '/' != ResourceFactory::GetFolder(type);
-        if (isLost)
-            std::fprintf(stderr, "%s: warning: the player can't read such a file there\n", path.c_str());
+        const char* wrong = isLost ? "such a file there" : nullptr;
+        if (!wrong && type == Resource::kTexture && !IsTexture(path))
+            wrong = "this picture: it isn't in RGB colours, is too large, or isn't what its name tells";
+        if (wrong) std::fprintf(stderr, "%s: warning: the player can't read %s\n", path.c_str(), wrong);
         fs::create_directories(to / folder);
         fs::copy_file(path, (to / folder / path.stem()) += ending.GetText(),
                       fs::copy_options::overwrite_existing);

@@ -164,7 +164,8 @@ TEST_F(GameBuilderTest, TakesOverWhatThePlayerCanRead) {
     for (const char* name : {"Sounds/Beep.snd", "Musics/Song.mus", "Musics/Song2.mus", "Movies/Film.ogg",
                              "Textures/Sky.jpg", "Fonts/Text.fnt", "Texts.xml", "Levels/1.txt"})
         EXPECT_NE(m_folder.Read(std::string("built/Resources/") + name), "") << name;
-    for (const char* name : {"Musics/Song3.mid", "Textures/Logo.png", "Textures/Far/Sky.jpg", "Icon.tga"}) {
+    for (const char* name :
+         {"Musics/Song3.mid", "Textures/Logo.png", "Textures/Far/Sky.jpg", "Textures/Sky.JPG", "Icon.tga"}) {
         const std::string warning = m_folder / "Game/Resources/" + name + ": warning: the player can't read";
         EXPECT_THAT(m_folder.Read("errors"), testing::HasSubstr(warning));
     }
