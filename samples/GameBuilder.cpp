@@ -12,7 +12,6 @@
 
 #include "GameBuilder.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
@@ -115,10 +114,11 @@ bool ReadVariables(AIModel& model, const std::string& code, const std::string& p
     if (!isCode) {
         std::fprintf(stderr, "%s\n", lua_tostring(lua, -1));
     } else if (!succeeded) {
-        std::fprintf(stderr,
-                     "%s:%td: expected a new variable with its value: a number, a \"text\", true, false, or "
-                     "the word table, hashtable, xml or object\n",
-                     path.c_str(), std::count(code.begin(), code.end(), '\n') + 1);
+        std::fprintf(
+            stderr,
+            "%s:%zu: expected 'function %s.' with a name, or a new variable with its value: a number, "
+            "a \"text\", true, false, or the word table, hashtable, xml or object\n",
+            path.c_str(), code.find_first_not_of('\n') + 1, model.GetName().GetText());
     }
     lua_close(lua);
     return succeeded;

@@ -37,6 +37,7 @@ TEST_F(GameBuilderTest, TellsTheLineThatItDoesNotUnderstand) {
         {"t = { 1 }\n", 1},
         {function + "n = unknown\n", 4},
         {function + "Main.f = function ( ) end\n", 4},
+        {function + "local function f ( )\n    return 1\nend\n", 4},
         {"--[[ n = 1\nn = 2 ]]\nn = = 3\n", 3},
         {"n = 1\n--[[ n = 2\nn = 3", 3},
         {function + "end\n", 4},
