@@ -124,7 +124,7 @@ public:
     /// The user of that identifier, made when missing.
     GamePlayer* CreatePlayer(uint32_t id, bool local);
     void DestroyPlayer(uint32_t id);
-    /// Scripts hear of those who have entered the session before anything that these have sent.
+    /// Scripts hear of those who have entered the session or the scene before anything that these have sent.
     void AnnounceNewUsers();
 
     // Scenes.
@@ -205,6 +205,8 @@ private:
     void UpdateOverlayMovie();
     void UpdateUsers();
     void UpdateSceneUsers();
+    void AnnounceNewSceneUsers();
+    bool IsInCurrentPlayerScene(uint32_t userID) const;
     void RouteInput();
     void RunCurrentPlayer();
     void DeleteQueuedObjects();

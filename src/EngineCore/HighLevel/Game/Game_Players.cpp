@@ -69,6 +69,7 @@ void Game::AnnounceNewUsers() {
         if (id == m_currentPlayerID || !m_sessionUsers.Add(id, id)) continue;
         SendEvent("onUserEnterSession", id);
     }
+    AnnounceNewSceneUsers();
 }
 
 bool Game::SaveCurrentPlayerEnvironment() {

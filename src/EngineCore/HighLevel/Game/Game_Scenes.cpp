@@ -113,23 +113,28 @@ float Game::GetCurrentPlayerScenePreloadingStatus() const {
     return IsUnloading(*m_preloadingScene) ? 0 : m_preloadingScene->GetPreloadingStatus();
 }
 
+bool Game::IsInCurrentPlayerScene(uint32_t userID) const {
+    const GamePlayer* user = GetPlayer(userID);
+    return user && m_currentPlayerScene && user->GetCurrentSceneID() == m_currentPlayerScene->GetID();
+}
+
 void Game::UpdateSceneUsers() {
     if (!m_currentPlayerScene) return;
     Scene& scene = *m_currentPlayerScene;
-    const auto isPresent = [&](uint32_t id) {
-        const GamePlayer* user = GetPlayer(id);
-        return user && user->GetCurrentSceneID() == scene.GetID();
-    };
     for (uint32_t i = scene.GetPlayers().GetCount(); i-- > 0;) {
         const uint32_t id = scene.GetPlayers().GetKeyAt(i);
-        if (isPresent(id)) continue;
+        if (IsInCurrentPlayerScene(id)) continue;
         scene.RemovePlayer(id);
         SendEvent("onUserLeaveScene", id);
     }
+    AnnounceNewSceneUsers();
+}
+
+void Game::AnnounceNewSceneUsers() {
     for (uint32_t i = 0; i < m_players.GetCount(); ++i) {
         const uint32_t id = m_players.GetKeyAt(i);
-        if (!isPresent(id) || scene.GetPlayers().Contains(id)) continue;
-        scene.AddPlayer(id);
+        if (!IsInCurrentPlayerScene(id) || m_currentPlayerScene->GetPlayers().Contains(id)) continue;
+        m_currentPlayerScene->AddPlayer(id);
         SendEvent("onUserEnterScene", id);
     }
 }

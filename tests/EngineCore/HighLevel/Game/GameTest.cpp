@@ -175,8 +175,9 @@ TEST_F(GameTest, TellsTheScriptsOfOtherUsers) {
     EXPECT_EQ(runFrame(), "onUserEnterSession7 ");
     EXPECT_EQ(runFrame(), "");
     other->SetCurrentSceneID(scene->GetID());
-    EXPECT_EQ(runFrame(), "onUserEnterScene7 ");
+    m_game->AnnounceNewUsers();
     EXPECT_TRUE(scene->GetPlayers().Contains(7));
+    EXPECT_EQ(runFrame(), "onUserEnterScene7 ");
     m_game->DestroyPlayer(7);
     EXPECT_EQ(runFrame(), "onUserLeaveScene7 onUserLeaveSession7 ");
 
