@@ -127,7 +127,7 @@ private:
     void RequestEnvironment(const EngineCore::String& path, const EngineCore::String& site);
     void StartGame(State state);
     void ReleaseGame();
-    /// An address that continues that of the first pack, in full.
+    /// A relative address in full.
     EngineCore::String CompleteAddress(const EngineCore::String& uri) const;
     /// Where a file lies that the running game names. What the host named itself may lie anywhere.
     EngineCore::String FindGameFile(const EngineCore::String& uri) const;

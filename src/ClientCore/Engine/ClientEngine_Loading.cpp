@@ -80,10 +80,12 @@ void ClientEngine::UpdateApplicationPack() {
     const String site = HTTPClient::GetSite(pack.path);
     const bool isStartUp =
         m_stateBeforeLaunch == kLoadingPackRunning && m_applicationPackURI == m_startUpPackURI;
-    const bool isTrusted =
-        m_game->IsInstalled() || isStartUp || HTTPClient::GetSite(m_game->GetPackDirectory()) == site;
+    const bool isSameSite = HTTPClient::GetSite(m_game->GetPackDirectory()) == site;
+    const bool isTrusted = m_game->IsInstalled() || isStartUp || isSameSite;
     ReleaseGame();
     if (!isTrusted) m_kernel->NetworkDisconnect();
+    // Where the first pack is on the disk, each site's games find their own files.
+    if (!isSameSite && !HTTPClient::IsWebAddress(m_packURI)) m_network->SetHTTPRootURL(pack.path);
     if (!LoadGame(pack)) return;
     m_state = kWaitingForEnvironment;
     RequestEnvironment(configPath, isTrusted ? String() : site);

@@ -35,7 +35,7 @@ public:
     void RunOneFrame();
     void SetClientType(int type);
     void SetMaxDownloadChannels(uint32_t count) { m_httpClient.SetMaxChannels(count); }
-    /// Relative addresses continue that of the first pack, if it comes from the web.
+    /// Relative addresses continue that of this pack, if it comes from the web.
     void SetHTTPRootURL(const EngineCore::String& url);
     EngineCore::String BuildValidUrl(const EngineCore::String& url);
     /// Asks for a game's servers and for its user's environment. The kernel's network status is pending until

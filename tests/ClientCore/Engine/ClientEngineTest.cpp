@@ -343,6 +343,16 @@ TEST_F(OnlineClientTest, WaitsForDownloads) {
     EXPECT_EQ(m_client->GetGame()->GetCurrentPlayer()->GetEnvironmentName(), "Configured");
 }
 
+TEST_F(OnlineClientTest, EachSitesGamesFindTheirFilesAfterOneOnTheDisk) {
+    Load(GetPack("First"));
+    for (const char* host : {"localhost", "127.0.0.1"}) {
+        const String folder = m_server.GetURL("/", host).c_str();
+        Launch((folder + "Second.qmk").GetText());
+        EXPECT_TRUE(RunUntil([&] { return m_client->GetGame()->GetPackDirectory() == folder; }));
+        EXPECT_EQ(m_client->GetNetworkManager()->BuildValidUrl("a.jpg"), folder + "a.jpg");
+    }
+}
+
 TEST_F(OnlineClientTest, ASitesGamesSaveWhereThatSiteSays) {
     m_folder.Write("config.xml",
                    "<c><N><ES u=\"http://saves.test/\"/></N><VE i=\"0\" n=\"Configured\"/></c>");
