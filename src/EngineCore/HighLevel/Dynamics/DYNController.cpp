@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/Dynamics/ODE.h"
 #include "EngineCore/HighLevel/Dynamics/SceneDynamicsManager.h"
 #include "EngineCore/HighLevel/Object/Object.h"
+#include "EngineCore/HighLevel/Scene/Scene.h"
 
 namespace Corvane::EngineCore {
 
@@ -108,6 +109,19 @@ void DYNController::SetAngularVelocity(const Vector3& velocity) {
     if (!ODE::IsFinite(velocity)) return;
     m_angularVelocity = velocity;
     m_changes |= kAngularVelocity;
+}
+
+void DYNController::AddForce(const Vector3& force) {
+    if (!IsPaused()) AddTo(m_frameForce, force);
+}
+
+void DYNController::AddTorque(const Vector3& torque) {
+    if (!IsPaused()) AddTo(m_frameTorque, torque);
+}
+
+bool DYNController::IsPaused() const {
+    const Scene* scene = GetObject()->GetScene();
+    return scene && scene->IsPaused();
 }
 
 void DYNController::AddTo(Vector3& sum, const Vector3& value) {

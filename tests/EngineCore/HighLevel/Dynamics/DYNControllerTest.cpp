@@ -60,11 +60,12 @@ TEST_F(DYNControllerTest, ForcesAreTheSameAtEveryFrameRate) {
         m_scene->RemoveObject(held.GetObject(), true);
         m_scene->RemoveObject(pushed.GetObject(), true);
     }
-    // While time stands still, nothing adds up.
+    // While time stands still or the scene is paused, nothing adds up.
     Controller& body = AddFloating({});
     for (int i = 0; i < 100; ++i) {
+        m_scene->SetPaused(i % 2);
         body.AddForce({1000, 0, 0});
-        m_world.RunOneFrame(0);
+        m_scene->RunOneFrame(i % 2 ? 0.01f : 0);
     }
     Run(0.1f);
     EXPECT_EQ(body.GetLinearVelocity(), Vector3());
