@@ -286,6 +286,14 @@ bool DYNController::IsAwake() const {
     return m_body && IsEnabled(kDynamics) && dBodyIsEnabled(m_body);
 }
 
+bool DYNController::IsAtRest() const {
+    const Transform& transform = GetObject()->GetTransform();
+    return CanWakeUp() && m_linearVelocity.Length() <= m_autoIdle.linearThreshold &&
+           m_angularVelocity.Length() <= m_autoIdle.angularThreshold &&
+           transform.GetTranslation(Space::kGlobal) == m_shown.position &&
+           transform.GetRotation(Space::kGlobal) == m_shown.rotation;
+}
+
 Box DYNController::GetBounds() const {
     Box bounds = {m_next.position, m_next.position};
     for (dGeomID geom = dBodyGetFirstGeom(m_body); geom; geom = dBodyGetNextGeom(geom))

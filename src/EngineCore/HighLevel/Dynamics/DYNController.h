@@ -240,6 +240,8 @@ private:
     bool IsAwake() const;
     /// Whether it would, were it not asleep.
     bool CanWakeUp() const { return m_body && IsEnabled(kDynamics); }
+    /// Whether it is slow enough to sleep, and nobody else has moved the object.
+    bool IsAtRest() const;
     Box GetBounds() const;
 
     void DestroyODEBody();

@@ -91,10 +91,13 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
     const Vector3 oldPlace = geom->GetTranslation();
     const Quaternion oldRotation = geom->GetRotation(), rotation = transform.GetRotation(Space::kGlobal);
     if (!geom->Place(transform.GetTranslation(Space::kGlobal), rotation)) return;
-    // Lifts take sleepers along, and leave others without a floor.
     Box region = m_staticGeoms.GetBox(id);
-    WakeBodies(region);
     m_staticGeoms.UpdateBox(id);
+    // A body trembles a little where it lies, and must not keep itself and its neighbours awake.
+    const DYNController* own = geom->GetObject()->GetDYNController();
+    if (own && own->IsAtRest()) return;
+    // Lifts take sleepers along, and leave others without a floor.
+    WakeBodies(region);
     WakeBodies(m_staticGeoms.GetBox(id));
 
     // What is farther away at once was placed there, and has passed by nobody.
@@ -102,7 +105,6 @@ void SceneDynamicsManager::UpdateStaticGeom(uint32_t id) {
     const Vector3 place = geom->GetTranslation();
     if (place.DistTo(oldPlace) > kLongestStep) return;
     // Bodies push each other anyway.
-    const DYNController* own = geom->GetObject()->GetDYNController();
     if (own && own->IsAwake() && own->IsEnabled(DYNController::kCollisions)) return;
     region.Extend(m_staticGeoms.GetBox(id));
     if (m_bodiesAlongX.IsEmpty()) SortBodies();

@@ -304,6 +304,24 @@ TEST_F(SceneDynamicsManagerTest, SleepersWakeWhenTheirFloorMoves) {
     EXPECT_LT(GetPlace(crate).y, -3);
 }
 
+TEST_F(SceneDynamicsManagerTest, BodiesThatAreCollidersComeToRest) {
+    AddCollider({9, 1, 9}, {0, -0.5f, 0});
+    Object* crate = AddCollider({1, 1, 1}, {0, 1, 0});
+    Controller& body = GiveBody(crate);
+    body.Enable(Controller::kAutoIdle, true);
+    // This one never sleeps, but lies still beside it.
+    GiveBody(AddCollider({1, 1, 1}, {1.008f, 1, 0}));
+    Run(3);
+    for (int i = 0; i < 60; ++i) {
+        Run(1 / 60.0f);
+        ASSERT_TRUE(body.IsEnabled(Controller::kIdle)) << i;
+    }
+    // Whom a script has lifted falls again.
+    crate->GetTransform().Translate({0, 2, 0}, Space::kGlobal);
+    Run(3);
+    EXPECT_NEAR(GetPlace(body).y, 0.5f, 0.02f);
+}
+
 TEST_F(SceneDynamicsManagerTest, SleepersAreLeftInPeace) {
     Object* ground = AddCollider({9, 1, 9}, {0, -0.5f, 0});
     ObjectColliderAttributes& collider = *ground->GetColliderAttributes();
