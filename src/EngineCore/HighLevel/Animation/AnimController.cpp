@@ -1,6 +1,7 @@
 #include "EngineCore/HighLevel/Animation/AnimController.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "EngineCore/HighLevel/Object/Object.h"
 #include "EngineCore/HighLevel/Object/ObjectCameraAttributes.h"
@@ -58,6 +59,7 @@ void AnimController::Rewind(BlendLayer& layer, const AnimClip* clip) {
 void AnimController::ChangeClip(uint8_t index, uint32_t clip) {
     BlendLayer& layer = EditLayer(index);
     if (clip == layer.clip) return;
+    m_hasNewClip = true;
     layer.clip = clip;
     layer.isForward = true;
     layer.isStopped = false;
@@ -115,9 +117,10 @@ void AnimController::SetObjectChannel(const String& name) {
 
 void AnimController::RunOneFrame(float seconds, const Object* camera) {
     if (!m_bank) return;
-    // The end of a clip stays, so it counts even if nobody sees the object now.
-    const bool stops = std::any_of(std::begin(m_layers), std::end(m_layers), WillStop);
-    if (IsPoseDue(seconds, camera) || stops) Pose(stops);
+    // Even if nobody sees the object now: the end of a clip stays, and a new clip may be seen at once.
+    const bool isNeeded =
+        std::exchange(m_hasNewClip, false) || std::any_of(std::begin(m_layers), std::end(m_layers), WillStop);
+    if (IsPoseDue(seconds, camera) || isNeeded) Pose(isNeeded);
     for (BlendLayer& layer : m_layers) MoveCursor(layer, seconds);
 }
 

@@ -117,6 +117,7 @@ private:
     String m_objectChannel;
     uint32_t m_objectChannelKey = 0;
     float m_timeSincePose = Math::kLargest;
+    bool m_hasNewClip = false;  ///< since the last frame
     /// The last one takes what is meant for layers that there are not.
     BlendLayer m_layers[kLayerCount + 1];
 };

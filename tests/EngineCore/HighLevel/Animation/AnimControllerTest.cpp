@@ -130,13 +130,18 @@ TEST_F(AnimControllerTest, ALayerStopsAfterItsLastFrame) {
     }
 }
 
-TEST_F(AnimControllerTest, AClipThatEndsUnseenLeavesItsLastFrame) {
+TEST_F(AnimControllerTest, ClipsEndAndBeginUnseen) {
     AddClip(0, "Hips", {30, 0, 0});
+    AddClip(1, "Hips", {0, 30, 0});
     m_controller->SetAnimBank(m_bank);
     m_controller->ChangePlaybackMode(0, Mode::kOnce);
     m_object->GetShapeAttributes()->GetMeshInstance()->UpdateRenderingTime({});
     for (int i = 0; i < 3; ++i) m_controller->RunOneFrame(1, nullptr);
     EXPECT_TRUE(IsNear(GetPlace("Hips"), {30, 0, 0}));
+    // Who stands up somewhere else isn't seen lying there before.
+    m_controller->ChangeClip(0, 1);
+    m_controller->RunOneFrame(1 / 60.0f, nullptr);
+    EXPECT_TRUE(IsNear(GetPlace("Hips"), {}));
 }
 
 TEST_F(AnimControllerTest, LayersBlendByTheirLevels) {
