@@ -12,6 +12,10 @@ namespace {
 
 using Vertex = GFX2DCanvas::Vertex;
 
+/// How far lengths in pixels may be off, to either side. Where half a pixel decides, equal boxes have equal
+/// texts all the same.
+constexpr float kTolerance = 0.003f;
+
 /// Places between the glyphs of a text, or of a line.
 struct Marks {
     uint32_t cursor;
@@ -31,11 +35,12 @@ public:
           m_turn(canvas, (m_min + m_max) * 0.5f, text.rotation),
           m_height(text.style.height * (m_max.y - m_min.y)),
           m_unit(m_height * canvas.GetStretch()),
-          m_pictureHeight(font.GetPictureHeight(m_height)),
+          m_pictureHeight(font.GetPictureHeight(m_height - kTolerance)),
           m_placesPerPixel(float(font.GetPlacesPerPixel(m_pictureHeight))),
           m_color(GFX2DCanvas::PackColor(text.color)) {
         // Pictures that have the right size are drawn texel by pixel, even if the height is a fraction off.
-        const bool isExact = std::abs(float(m_pictureHeight) - m_height) <= 0.5f && canvas.GetStretch() == 1;
+        const bool isExact =
+            std::abs(float(m_pictureHeight) - m_height) <= 0.5f + kTolerance && canvas.GetStretch() == 1;
         m_pictureScale =
             isExact ? Vector2(float(m_pictureHeight), float(m_pictureHeight)) : Vector2(m_unit, m_height);
         m_isAligned = isExact && m_turn.IsNone();
@@ -92,7 +97,7 @@ private:
             if (spaces) wordSpacing = room / float(spaces);
         }
 
-        const float y = m_isAligned ? std::floor(bottom + 0.5f) : bottom;
+        const float y = m_isAligned ? std::floor(bottom + 0.5f + kTolerance) : bottom;
         float cursorX = 0, selectionStartX = 0, selectionEndX = 0;
         for (uint32_t i = 0;; ++i) {
             if (i == marks.cursor) cursorX = x;

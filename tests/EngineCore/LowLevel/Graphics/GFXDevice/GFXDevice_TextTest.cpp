@@ -81,6 +81,29 @@ TEST_F(GFXDevice_TextTest, WhatJustFitsIsWhole) {
     }
 }
 
+TEST_F(GFXDevice_TextTest, EqualBoxesHaveEqualTexts) {
+    // The size of the first text, and the place of the second, is half a pixel beside.
+    constexpr struct {
+        int boxHeight;
+        float textHeight;
+    } kCases[] = {{27, 13.5f}, {17, 10}};
+    for (const auto& [height, textHeight] : kCases) {
+        device->Clear(true, true, true, GFXColor(0x000000FF));
+        ASSERT_TRUE(device->Draw2DBegin());
+        for (int bottom = 0; bottom + height <= kHeight; bottom += height) {
+            device->Draw2DText({.text = "Play",
+                                .font = font,
+                                .style = {.height = textHeight / float(height)},
+                                .min = {-1, float(bottom) * 2 / kHeight - 1},
+                                .max = {1, float(bottom + height) * 2 / kHeight - 1}});
+        }
+        device->Draw2DEnd();
+        const Testing::Picture first = ReadPixels(0, 0, kWidth, height);
+        for (int bottom = height; bottom + height <= kHeight; bottom += height)
+            EXPECT_EQ(ReadPixels(0, bottom, kWidth, height).pixels, first.pixels) << bottom;
+    }
+}
+
 TEST_F(GFXDevice_TextTest, TextsAreLaidOut) {
     const struct {
         GFX2DText text;
