@@ -159,9 +159,7 @@ void HUDTree::UpdateCursorRay() {
     const Vector2 point =
         device ? device->GetViewportRotation().ToDevice(m_input.cursorPosition) : m_input.cursorPosition;
     const Vector3 position = camera->GetTransform().ComputeGlobalTranslation();
-    Vector3 target;
-    attributes->UnProjectPoint(target, {point.x, point.y, -attributes->minViewDistance});
-    const Vector3 direction = Vector3(target - position).Normalize();
+    const Vector3 direction = attributes->GetDirectionTo(point);
     m_cursorRay = Ray3(position + direction * attributes->minViewDistance, direction, 100);
 }
 

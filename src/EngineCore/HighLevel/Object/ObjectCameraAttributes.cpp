@@ -26,6 +26,7 @@ void ObjectCameraAttributes::ComputeMatrices(float aspect, ScreenRotation rotati
                                        stereoEyeOffset * minViewDistance, stereoFocalDistance);
     }
     m_projection = rotation.GetMatrix() * m_projection;
+    m_inverseProjection.SetInverse(m_projection);
     OnObjectUpdate();
 }
 

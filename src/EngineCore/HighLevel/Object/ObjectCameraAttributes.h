@@ -63,7 +63,13 @@ public:
     /// Between the world and the view, which goes from -1 to 1 on each axis.
     void ProjectPoint(Vector3& out, const Vector3& in) const { out = m_viewProjection.TransformVector44(in); }
     void UnProjectPoint(Vector3& out, const Vector3& in) const {
-        out = m_inverseViewProjection.TransformVector44(in);
+        // A single matrix would miss by metres where the world is large.
+        out = m_inverseView.TransformVector34(m_inverseProjection.TransformVector44(in));
+    }
+    /// From the camera to what is seen at a point of the view, as exact anywhere in the world.
+    Vector3 GetDirectionTo(const Vector2& point) const {
+        const Vector3 nearby = m_inverseProjection.TransformVector44({point.x, point.y, -1});
+        return m_inverseView.TransformVector33(nearby).Normalize();
     }
 
     bool Copy(const Object* source) override;
@@ -77,6 +83,7 @@ private:
     bool SaveContent(File& file) override;
 
     Matrix44 m_projection;
+    Matrix44 m_inverseProjection;
     Matrix44 m_view;
     Matrix44 m_inverseView;
     Matrix44 m_viewProjection;

@@ -659,6 +659,28 @@ TEST_F(HUDTree_InputTest, ATouchMovesAnObject) {
     EXPECT_EQ(camera->GetTransform().ComputeGlobalTranslation(), Vector3(1, 2, 3));
 }
 
+TEST_F(HUDTree_InputTest, AimsAsWellAtTheEndOfALargeWorld) {
+    const Ref<AIModel> model = CreateModel("Model", {}, {});
+    model->AddHandler("onMouseButtonDown", "nButton, nX, nY, nRayX, nRayY, nRayZ, nDirX, nDirY, nDirZ", false,
+                      "", "trace ( nDirX )");
+    m_user->GetAIController()->AddAIInstance(model);
+    Object* camera = m_game->CreateRuntimeObject(nullptr, Game::kNextRuntimeObjectID);
+    camera->CreateAttributes(Object::kTypeCamera);
+    const Vector3 eye(3000, 20, 3000);
+    camera->GetTransform().SetTranslation(eye, Space::kGlobal);
+    camera->GetTransform().Target({2800, 0, 2900}, {0, 1, 0}, 1, Space::kGlobal);
+    camera->GetCameraAttributes()->ComputeMatrices();
+    m_user->SetMainCamera(camera);
+    PressAt(0, 0);
+    const float x = camera->GetTransform().GetDirection(Space::kGlobal).x;
+    EXPECT_NEAR(std::atof(TakeTrace().c_str()), x, 1e-4);
+
+    // Scripts may go by a point of their own.
+    Vector3 point;
+    camera->GetCameraAttributes()->UnProjectPoint(point, {0, 0, 0.99f});
+    EXPECT_NEAR(Vector3(point - eye).Normalize().x, x, 1e-4);
+}
+
 }  // namespace Corvane::EngineCore
 
 /// Without a display, SDL has no pointer to hold.
