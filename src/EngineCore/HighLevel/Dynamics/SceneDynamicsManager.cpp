@@ -42,18 +42,28 @@ void SpreadContacts(dContactGeom* contacts, int count, int neededCount) {
     }
 }
 
-Vector3 GetTriangleNormal(const dContactGeom& contact, dGeomID mesh) {
-    const int triangle = contact.g1 == mesh ? contact.side1 : contact.side2;
-    if (triangle < 0) return ODE::ToVector3(contact.normal);
-    dVector3 corners[3];
-    dGeomTriMeshGetTriangle(mesh, triangle, &corners[0], &corners[1], &corners[2]);
-    const Vector3 origin = ODE::ToVector3(corners[0]);
-    return (ODE::ToVector3(corners[1]) - origin).Cross(ODE::ToVector3(corners[2]) - origin).Normalize();
-}
+/// What a body touches of a mesh.
+struct Triangle {
+    explicit Triangle(const dContactGeom& contact) : normal(ODE::ToVector3(contact.normal)) {
+        std::fill_n(corners, 3, ODE::ToVector3(contact.pos));
+        if (contact.side2 < 0) return;
+        dVector3 places[3];
+        dGeomTriMeshGetTriangle(contact.g2, contact.side2, &places[0], &places[1], &places[2]);
+        std::transform(places, places + 3, corners, ODE::ToVector3);
+        normal = (corners[1] - corners[0]).Cross(corners[2] - corners[0]).Normalize();
+    }
+    /// Whether a place is no higher than its plane.
+    bool Covers(const Vector3& place) const { return (place - corners[0]).Dot(normal) < 0.001f; }
+    bool Covers(const Triangle& other) const {
+        return std::all_of(other.corners, other.corners + 3, [this](auto& corner) { return Covers(corner); });
+    }
+    Vector3 corners[3];
+    Vector3 normal;
+};
 
 /// Gives how many contacts are left. Where a body lies on the triangles of a ground, the library takes their
 /// seams for edges, which would push it aside.
-int RemoveSeams(dContactGeom* contacts, int count, dGeomID mesh) {
+int RemoveSeams(dContactGeom* contacts, int count) {
     const auto areParallel = [](const Vector3& a, const Vector3& b, float least) {
         return std::abs(a.Dot(b)) > least;
     };
@@ -63,16 +73,36 @@ int RemoveSeams(dContactGeom* contacts, int count, dGeomID mesh) {
     Vector3 faces[8];
     Vector3* end = faces;
     for (int i = 0; i < count && end != std::end(faces); ++i) {
-        const Vector3 normal = GetTriangleNormal(contacts[i], mesh);
+        const Vector3 normal = Triangle(contacts[i]).normal;
         const auto isKnown = [&](const Vector3& face) { return areParallel(face, normal, 0.99f); };
         if (isFace(contacts[i], normal) && std::none_of(faces, end, isKnown)) *end++ = normal;
     }
     const auto isSeam = [&](const dContactGeom& contact) {
-        const Vector3 normal = GetTriangleNormal(contact, mesh);
+        const Vector3 normal = Triangle(contact).normal;
         const auto isNeighbour = [&](const Vector3& face) { return areParallel(face, normal, 0.9f); };
         return !isFace(contact, normal) && std::any_of(faces, end, isNeighbour);
     };
     return int(std::remove_if(contacts, contacts + count, isSeam) - contacts);
+}
+
+/// Whether a ball touches only the edge of a triangle. The library gives it the triangle's normal even there.
+bool IsEdgeOfBall(const dContactGeom& contact) {
+    Vector3 push = ODE::ToVector3(dGeomGetPosition(contact.g1)) - ODE::ToVector3(contact.pos);
+    return push.Normalize().Dot(ODE::ToVector3(contact.normal)) < 0.9999f;
+}
+
+/// Whether a body that lies on a floor touches something else that is no higher. It would be caught there, or
+/// jump if it is a ball.
+bool IsHidden(const dContactGeom& contact, const dContactGeom& floor) {
+    if (dGeomGetClass(contact.g1) == dSphereClass)
+        return IsEdgeOfBall(contact) && !IsEdgeOfBall(floor) &&
+               Triangle(floor).Covers(ODE::ToVector3(contact.pos));
+    const Vector3 up = ODE::ToVector3(floor.normal), push = ODE::ToVector3(contact.normal);
+    if (up.Dot(push) > 0.9999f) return false;
+    const Triangle ground(floor), other(contact);
+    // Where two sides of a box meet, each is lower than the other, and both push outwards.
+    return up.Dot(ground.normal) > 0.9999f && ground.Covers(other) &&
+           (push.Dot(other.normal) < 0.5f || !other.Covers(ground));
 }
 
 }  // namespace
@@ -140,6 +170,7 @@ void SceneDynamicsManager::Clear() {
     m_controllers.RemoveAll(true);
     m_awakeControllers.RemoveAll(true);
     m_pairs.RemoveAll(true);
+    m_contacts.RemoveAll(true);
     m_regionsToWake.RemoveAll(true);
     m_bodiesAlongX.RemoveAll(true);
 }
@@ -297,30 +328,45 @@ void SceneDynamicsManager::CollideWithStaticGeoms(DYNController* controller) {
     for (dGeomID geom = dBodyGetFirstGeom(controller->m_body); geom; geom = dBodyGetNextGeom(geom)) {
         if (!dGeomIsEnabled(geom)) continue;
         const Box bounds = ODE::GetBounds(geom);
-        for (const dGeomID ground : m_ground.GetGeomsIn(bounds))
-            Collide({{geom, ground}, {controller, nullptr}});
+        m_contacts.RemoveAll(false);
+        for (const dGeomID ground : m_ground.GetGeomsIn(bounds)) FindContacts(geom, ground);
         m_staticGeoms.ForEachIn(bounds, [&](const StaticGeom& obstacle) {
-            if (obstacle.Stops(controller->GetObject()))
-                Collide({{geom, obstacle.GetGeom()}, {controller, nullptr}});
+            if (obstacle.Stops(controller->GetObject())) FindContacts(geom, obstacle.GetGeom());
             return true;
         });
+        // A floor may have several pieces. Walls hide nothing: their edges help heroes up open stairs.
+        for (uint32_t i = m_contacts.GetCount(); i-- > 0;) {
+            const auto hides = [&](const dContactGeom& other) {
+                const bool isFloor = ODE::ToVector3(other.normal).Dot(m_gravity) < -1;
+                return isFloor && IsHidden(m_contacts[i], other);
+            };
+            if (std::any_of(m_contacts.begin(), m_contacts.end(), hides)) m_contacts.RemoveAt(i);
+        }
+        JoinContacts(controller, nullptr);
     }
 }
 
 bool SceneDynamicsManager::Collide(const Pair& pair) {
+    m_contacts.RemoveAll(false);
+    FindContacts(pair.geoms[0], pair.geoms[1]);
+    JoinContacts(pair.controllers[0], pair.controllers[1]);
+    return !m_contacts.IsEmpty();
+}
+
+void SceneDynamicsManager::FindContacts(dxGeom* geom, dxGeom* other) {
     dContactGeom contacts[kMostContacts];
-    int count = dCollide(pair.geoms[0], pair.geoms[1], kMostContacts, contacts, sizeof(dContactGeom));
-    if (count == 0) return false;
+    int count = dCollide(geom, other, kMostContacts, contacts, sizeof(dContactGeom));
     // Giants can touch tiny triangles at a depth that is no number.
     const auto isBroken = [](const dContactGeom& contact) { return !std::isfinite(contact.depth); };
     count = int(std::remove_if(contacts, contacts + count, isBroken) - contacts);
-    if (!pair.controllers[1]) count = RemoveSeams(contacts, count, pair.geoms[1]);
+    if (dGeomGetClass(other) == dTriMeshClass) count = RemoveSeams(contacts, count);
     // The first ones may all lie at one end of the body.
     constexpr int kEnough = 16;
     if (count > kEnough) SpreadContacts(contacts, std::exchange(count, kEnough), kEnough);
+    for (int i = 0; i < count; ++i) m_contacts.Add(contacts[i]);
+}
 
-    DYNController* const first = pair.controllers[0];
-    DYNController* const second = pair.controllers[1];
+void SceneDynamicsManager::JoinContacts(DYNController* first, DYNController* second) {
     const DYNController::Surface& a = first->m_surface;
     const DYNController::Surface& b = second ? second->m_surface : a;
     dSurfaceParameters surface = {};
@@ -337,15 +383,13 @@ bool SceneDynamicsManager::Collide(const Pair& pair) {
     const dBodyID bodies[2] = {getBody(first), getBody(second)};
     // Where nobody gives way, there is nothing to solve.
     const bool isPush = std::any_of(bodies, bodies + 2, [](dBodyID b) { return b && !dBodyIsKinematic(b); });
-    for (int i = 0; i < count; ++i) {
-        const dContact joint = {surface, contacts[i], {}};
+    for (const dContactGeom& place : m_contacts) {
+        const dContact joint = {surface, place, {}};
         if (isPush) dJointAttach(dJointCreateContact(m_world, m_contactGroup, &joint), bodies[0], bodies[1]);
-        const DYNController::Contact contact = {ODE::ToVector3(contacts[i].pos),
-                                                ODE::ToVector3(contacts[i].normal)};
+        const DYNController::Contact contact = {ODE::ToVector3(place.pos), ODE::ToVector3(place.normal)};
         first->AddContact(contact);
         if (second) second->AddContact(contact);
     }
-    return true;
 }
 
 void SceneDynamicsManager::StopAtStaticGeoms(DYNController* controller, bool wasNear) {

@@ -3,6 +3,7 @@
 #include "EngineCore/HighLevel/Dynamics/TerrainGround.h"
 #include "EngineCore/HighLevel/Scene/ScenePart.h"
 
+struct dContactGeom;
 struct dxJointGroup;
 struct dxSpace;
 struct dxWorld;
@@ -89,6 +90,10 @@ private:
     void CollideWithStaticGeoms(DYNController* controller);
     /// Tells whether they touch.
     bool Collide(const Pair& pair);
+    /// Adds those of two shapes to the contacts.
+    void FindContacts(dxGeom* geom, dxGeom* other);
+    /// Lets two bodies meet at the contacts, or one meet what stands still.
+    void JoinContacts(DYNController* first, DYNController* second);
     /// Puts a body that has gone through a surface back on it. The next step then collides them. `wasNear`
     /// tells whether it may have touched the surface before.
     void StopAtStaticGeoms(DYNController* controller, bool wasNear);
@@ -112,6 +117,7 @@ private:
     Array<DYNController*, Memory::kDynamics> m_controllers;
     Array<DYNController*, Memory::kDynamics> m_awakeControllers;
     Array<Pair, Memory::kDynamics> m_pairs;
+    Array<dContactGeom, Memory::kDynamics> m_contacts;
     Array<Box, Memory::kDynamics> m_regionsToWake;
     /// Where the last frame has left them, with their objects' identifiers. Shapes that move between two
     /// frames find the bodies near them here, and the first one sorts them.

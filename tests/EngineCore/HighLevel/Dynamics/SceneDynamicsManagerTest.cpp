@@ -97,6 +97,30 @@ TEST_F(SceneDynamicsManagerTest, SmallAndFastThingsStayOnTheGround) {
     }
 }
 
+TEST_F(SceneDynamicsManagerTest, NobodyGetsCaughtBetweenThePiecesOfARoad) {
+    for (int i = 0; i < 4; ++i) AddCollider({5, 1, 5}, {5.0f * float(i), -0.5f, 0});
+    Controller& car = AddBody({0, 0.5f, 0});
+    car.SetFriction(0);
+    Run(0.5f);
+    // After the first step, its front is a hair beyond the edge.
+    car.GetObject()->GetTransform().Translate({1.9003f, 0, 0}, Space::kGlobal);
+    car.SetLinearVelocity({12, 0, 0});
+    // A wheel doesn't jump at the edges of triangles either.
+    Controller& wheel = AddBody({0, 0.4f, 1.5f});
+    wheel.CreateSphereBody(0.4f);
+    wheel.SetLinearVelocity({12, 0, 0});
+    wheel.SetAngularVelocity({0, 0, -30});
+    Controller& ball = AddBody({2.5f, 0.5f, -1.5f});
+    ball.CreateSphereBody(0.5f);
+    for (int i = 0; i < 60; ++i) {
+        Run(1 / 60.0f);
+        EXPECT_LT(GetPlace(wheel).y, 0.405f);
+    }
+    EXPECT_GT(GetPlace(car).x, 7);
+    for (const Controller::Contact& contact : ball.GetContacts())
+        EXPECT_GT(contact.normal.y, 0.99f) << "between two pieces, there is no wall";
+}
+
 TEST_F(SceneDynamicsManagerTest, OnlyWhatIsSolidStopsWhoIsFast) {
     const auto shoot = [&](const Vector3& place, const Vector3& velocity) -> Controller& {
         Controller& ball = AddBody(place);
