@@ -103,14 +103,17 @@ bool SceneNavigationManager::IsKnownOutOfReach(uint32_t start, uint32_t goal) co
 
 void SceneNavigationManager::RememberArea() {
     const uint32_t area = ++m_lastArea;
-    // Where links go one way only, the search may have come into older areas. They become part of this one.
-    Array<uint32_t> joinedAreas;
+    // The search may have come into older areas, where a new wall divides them or links go one way only.
+    // Nothing is known any more about the rest of them.
+    Array<uint32_t> oldAreas;
     for (const Mark& mark : m_marks) {
-        if (mark.state == m_closedState && mark.area >= m_firstArea) joinedAreas.AddIfNotPresent(mark.area);
+        if (mark.state == m_closedState && mark.area >= m_firstArea) oldAreas.AddIfNotPresent(mark.area);
     }
     for (Mark& mark : m_marks) {
-        if (mark.state == m_closedState || joinedAreas.Search(mark.area) != Array<uint32_t>::kNone)
+        if (mark.state == m_closedState)
             mark.area = area;
+        else if (oldAreas.Search(mark.area) != Array<uint32_t>::kNone)
+            mark.area = 0;
     }
 }
 
