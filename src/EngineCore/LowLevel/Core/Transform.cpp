@@ -114,8 +114,9 @@ void Transform::Rotate(const Quaternion& rotation, Space space) {
 
 void Transform::RotateAround(const Vector3& point, const Quaternion& rotation, Space space) {
     if (space > Space::kLocal) return;
-    const Vector3 fromPoint = GetTranslation(space) - point;
-    SetTranslation(point + rotation.GetConjugate().TransformVector(fromPoint), space);
+    const Vector3 fromPoint = GetTranslation(space) - point, axis(-rotation.x, -rotation.y, -rotation.z);
+    // Only the step is rounded. With the whole place, what circles for hours would leave its orbit.
+    Translate(axis.Cross(axis.Cross(fromPoint) + fromPoint * rotation.w) * 2, space);
 }
 
 void Transform::Target(const Vector3& point, const Vector3& up, float factor, Space space) {

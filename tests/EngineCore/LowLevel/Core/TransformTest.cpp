@@ -271,6 +271,13 @@ TEST(Transform, RotatesAroundAPoint) {
         EXPECT_TRUE(IsNear(node.GetTranslation(Space::kGlobal), c.expected)) << int(c.space);
         EXPECT_EQ(node.GetRotation(Space::kParent), quarter);
     }
+    // A moon that moves by a degree in each frame, after half an hour.
+    Quaternion degree;
+    degree.SetAxisAngle({0, 1, 0}, Math::kDegreesToRadians);
+    Transform moon;
+    moon.SetTranslation({10, 0, 0}, Space::kGlobal);
+    for (int i = 0; i < 100000; ++i) moon.RotateAround({}, degree, Space::kGlobal);
+    EXPECT_NEAR(moon.GetTranslation(Space::kGlobal).Length(), 10, 1e-3f);
 }
 
 TEST(Transform, TargetsPointsInEverySpace) {
