@@ -77,8 +77,11 @@ private:
     }
     Vector2 GetTextureCoordinates(const Vector2& share) const {
         if (!m_shape.texture) return {0, 0};
-        return m_shape.textureOffset +
-               m_shape.textureScale * Vector2(Math::Saturate(share.x), Math::Saturate(share.y));
+        Vector2 offset = m_shape.textureOffset;
+        // What scrolls for hours would lose its precision.
+        if (!m_shape.clampU) offset.x = std::fmod(offset.x, 2.f);
+        if (!m_shape.clampV) offset.y = std::fmod(offset.y, 2.f);
+        return offset + m_shape.textureScale * Vector2(Math::Saturate(share.x), Math::Saturate(share.y));
     }
 
     const GFX2DShape& m_shape;

@@ -135,7 +135,12 @@ void GFXLitDraw::SetupMapping(uint32_t unit, Map map) {
     }
     if (translation == Vector2(0, 0) && scale == Vector2(1, 1) && std::abs(mapping.angle) < Math::kEpsilon)
         return;
-    m_context.stages[unit].textureMatrix = GetMappingMatrix(mapping, translation, scale);
+    Matrix44& matrix = m_context.stages[unit].textureMatrix;
+    matrix = GetMappingMatrix(mapping, translation, scale);
+    // What flows for hours would lose its precision. Two pictures further, mirrored ones look the same, too.
+    if (m_material.textureAddressingMode != GFXMaterial::kClampToEdge) {
+        for (const int axis : {12, 13}) matrix[axis] = std::fmod(matrix[axis], 2.f);
+    }
     m_vertex.aTexMatrix[unit] = 1;
 }
 

@@ -81,6 +81,13 @@ TEST_F(GFXDevice_2DTest, AlignedPicturesAreSharp) {
     turned.min = {shape.max.x, shape.min.y + 1};
     turned.max = {shape.min.x, shape.max.y + 1};
     device->Draw2DRectangle(turned);
+    // A background that has scrolled for hours.
+    GFX2DShape scrolled = shape;
+    scrolled.min += Vector2(64.f / kWidth * 2, 1);
+    scrolled.max += Vector2(64.f / kWidth * 2, 1);
+    scrolled.textureOffset = {100000, 0};
+    scrolled.clampU = false;
+    device->Draw2DRectangle(scrolled);
     device->Draw2DEnd();
 
     EXPECT_TRUE(IsSame(ReadPixels(10, 20, 48, 32), picture));
@@ -93,6 +100,7 @@ TEST_F(GFXDevice_2DTest, AlignedPicturesAreSharp) {
     }
     EXPECT_TRUE(IsSame(ReadPixels(74, 20, 48, 32), half));
     EXPECT_TRUE(IsSame(ReadPixels(10, 140, 48, 32), mirrored));
+    EXPECT_TRUE(IsSame(ReadPixels(74, 140, 48, 32), picture));
 }
 
 TEST_F(GFXDevice_2DTest, OutlinesLieInsideTheirBox) {

@@ -524,6 +524,9 @@ TEST_F(GFXLitDrawTest, MapsMoveAndTurn) {
     EXPECT_EQ(getQuarters(overrides), "rgbw");
     overrides.mappings[Material::kBaseMap].offset = {0.5f, 0};
     EXPECT_EQ(getQuarters(overrides), "grwb");
+    // As far as a fast river gets in some weeks.
+    overrides.mappings[Material::kBaseMap].offset = {4194304.5f, 0};
+    EXPECT_EQ(getQuarters(overrides), "grwb");
     overrides.mappings[Material::kBaseMap] = {.pivot = {0.5f, 0.5f}, .angle = Math::kPi / 2};
     EXPECT_EQ(getQuarters(overrides), "brwg");
     // With an angle, the map is moved before it is scaled.
