@@ -28,7 +28,7 @@ protected:
         EXPECT_TRUE(SNDDevice::GetInstance()->Init());
         m_folder.Write("Resources/Musics/Theme.mus", MakeOgg(Tone(kMusic)));
         m_folder.Write("Resources/Sounds/Engine.snd", MakeWav(Tone(kEngine)));
-        m_folder.Write("Resources/Sounds/Click.snd", MakeWav(Tone(kClick), 22050, 1, 0.25));
+        m_folder.Write("Resources/Sounds/Click.snd", MakeWav(Tone(kClick), 22050, 1, 0.4));
         EXPECT_TRUE(m_game->Run());
         m_game->SetCurrentPlayerScene(m_scene);
     }
