@@ -22,9 +22,12 @@ public:
     }
     /// The mouse comes into the window, or leaves it.
     void CrossEdge(bool isInside) const {
+        ChangeWindow(isInside ? SDL_WINDOWEVENT_ENTER : SDL_WINDOWEVENT_LEAVE);
+    }
+    void ChangeWindow(SDL_WindowEventID change) const {
         SDL_Event event = Create(SDL_WINDOWEVENT);
         event.window.windowID = m_windowID;
-        event.window.event = isInside ? SDL_WINDOWEVENT_ENTER : SDL_WINDOWEVENT_LEAVE;
+        event.window.event = uint8_t(change);
         SDL_PushEvent(&event);
     }
     void SetMouseButton(bool isDown, int x, int y, uint8_t button = SDL_BUTTON_LEFT) const {

@@ -127,8 +127,11 @@ void INPDevice::EnablePointerPlacing(bool enabled) {
 void INPDevice::Pause(bool paused) {
     m_isPaused = paused;
     LendPointer();
-    // A window that is hidden doesn't hear that the button is let go.
-    if (paused && std::exchange(m_physicalMouseButtons, 0)) MoveFinger(0, false, m_mousePos);
+    if (paused) ReleaseMouse();
+}
+
+void INPDevice::ReleaseMouse() {
+    if (std::exchange(m_physicalMouseButtons, 0)) MoveFinger(0, false, m_mousePos);
 }
 
 bool INPDevice::IsMousePosInsideWindow() const {

@@ -196,6 +196,8 @@ private:
     static int NoteEvent(void* self, SDL_Event* event);
     /// Nothing counts as pressed any more.
     void ReleaseAll();
+    /// A window that is hidden or has no focus may not hear that the button is let go.
+    void ReleaseMouse();
     void LetPointerGo();
     /// While a game that looks around waits or has no focus, the pointer is free, and its moves aren't the
     /// game's.

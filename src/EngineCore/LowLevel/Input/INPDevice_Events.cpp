@@ -32,6 +32,7 @@ int INPDevice::NoteEvent(void* self, SDL_Event* event) {
             if (!isOurs(event->window.windowID)) break;
             if (event->window.event == SDL_WINDOWEVENT_ENTER) device.m_hasMouseLeft = false;
             if (event->window.event == SDL_WINDOWEVENT_LEAVE) device.m_hasMouseLeft = true;
+            if (event->window.event == SDL_WINDOWEVENT_FOCUS_LOST) device.ReleaseMouse();
             break;
 
         case SDL_KEYDOWN:

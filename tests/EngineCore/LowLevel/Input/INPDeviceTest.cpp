@@ -132,6 +132,12 @@ TEST_F(INPDeviceTest, NoButtonStaysPressedInAHiddenWindow) {
     m_device.Pause(false);
     m_events.MoveMouse(160, 120);
     EXPECT_EQ(DescribeMouse(), "0 0 0");
+
+    // Nor in one that has lost the focus.
+    m_events.SetMouseButton(true, 160, 120);
+    EXPECT_EQ(DescribeMouse(), "0 0 1");
+    m_events.ChangeWindow(SDL_WINDOWEVENT_FOCUS_LOST);
+    EXPECT_EQ(DescribeMouse(), "0 0 0");
 }
 
 TEST_F(INPDeviceTest, FingersKeepTheirPlaces) {
