@@ -250,7 +250,8 @@ Vector3 DYNController::GetGlobalOffset() const {
 void DYNController::FollowObject(bool force) {
     const Transform& transform = GetObject()->GetTransform();
     const Place place = {transform.GetTranslation(Space::kGlobal), transform.GetRotation(Space::kGlobal)};
-    const bool hasMoved = force || place.position != m_shown.position;
+    const Vector3 way = place.position - m_shown.position, lastWay = std::exchange(m_lastWay, way);
+    const bool hasMoved = force || way != Vector3();
     const bool hasTurned = force || !(place.rotation == m_shown.rotation);
     if (!hasMoved && !hasTurned) return;
     const Vector3 offset = GetGlobalOffset();
@@ -260,7 +261,7 @@ void DYNController::FollowObject(bool force) {
 
     // Those that move by themselves wake others when they touch them.
     if (!IsEnabled(kDynamics)) m_manager->WakeBodies(GetBounds());
-    const Place shown = std::exchange(m_shown, place);
+    m_shown = place;
     if (hasTurned) {
         // It turns around the object's origin.
         for (Place* end : {&m_previous, &m_next}) {
@@ -270,12 +271,17 @@ void DYNController::FollowObject(bool force) {
         }
         dBodySetQuaternion(m_body, ODE::Rotation(place.rotation).values);
     }
-    // While a body moves by itself, the object shows it a little late. So it keeps what nobody has changed:
-    // one that a script moves sideways falls as fast as others.
+    // While a body moves by itself, the object shows it a little late. The rest counts while a script moves
+    // it on from frame to frame: it falls as fast as others, and walls stop it. Who leaps is put there.
     if (hasMoved || !IsAwake()) {
-        for (int axis = 0; axis < 3; ++axis) {
-            if (!force && IsAwake() && place.position[axis] == shown.position[axis]) continue;
-            m_previous.position[axis] = m_next.position[axis] = center[axis];
+        for (Place* end : {&m_previous, &m_next}) {
+            for (int axis = 0; axis < 3; ++axis) {
+                // Up to twice as far as in the frame before, and not back.
+                const bool goesOn =
+                    !force && IsAwake() && std::abs(way[axis] - lastWay[axis]) <= std::abs(lastWay[axis]);
+                end->position[axis] = goesOn ? end->position[axis] + way[axis] : center[axis];
+            }
+            end->position = ODE::GetPlaceInWorld(end->position);
         }
         dBodySetPosition(m_body, m_next.position.x, m_next.position.y, m_next.position.z);
     }

@@ -287,6 +287,7 @@ private:
 
     /// What the object said when it was placed. In groups, rounding makes it differ from what it was told.
     Place m_shown;
+    Vector3 m_lastWay;  ///< how far others have moved the object in the frame before
     Vector3 m_offset;
     Vector3 m_massCenter;  ///< that of a composite body's elements
     IntegerHashTable<Joint, Memory::kDynamics> m_joints;

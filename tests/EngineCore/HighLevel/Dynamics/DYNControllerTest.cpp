@@ -114,6 +114,20 @@ TEST_F(DYNControllerTest, FallsAsFastWhileAScriptMovesItSideways) {
         Run(1 / 60.0f);
     }
     EXPECT_TRUE(IsNear(GetPlace(walker), {0, GetPlace(other).y, 1.2f}, 0.001f));
+
+    // Nor does it lose the way that it makes by itself in the same direction.
+    Controller& rider = AddFloating({10, 0, 0});
+    rider.SetLinearVelocity({0, 0, 4});
+    for (int i = 0; i < 76; ++i) {
+        rider.GetObject()->GetTransform().Translate({0, 0, 0.02f}, Space::kGlobal);
+        m_world.RunOneFrame(1 / 75.0f);
+    }
+    EXPECT_NEAR(GetPlace(rider).z, 5.57f, 0.05f);
+    // Who leaps is put there.
+    rider.GetObject()->GetTransform().SetTranslation({10, 0, 0}, Space::kGlobal);
+    rider.SetLinearVelocity({});
+    Run(0.1f);
+    EXPECT_EQ(GetPlace(rider).z, 0);
 }
 
 TEST_F(DYNControllerTest, TurnsAroundItsOriginWhileAScriptMovesIt) {
