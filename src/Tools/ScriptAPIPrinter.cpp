@@ -49,6 +49,8 @@ int main() {
     std::puts(
         "-- The first letter of a name tells what it is: h a handle, t that of a table, s a text, n a\n"
         "-- number, b true or false, k a constant of the package, v any of them. Results follow the colon.\n"
+        "-- Each call gives a new handle, so == doesn't recognise an object: object.isEqualTo does.\n"
+        "-- Components are told apart by their tags, users by their IDs.\n"
         "-- Whole numbers are exact up to 16777216: a clock that adds up frames goes wrong after some days.\n"
         "-- Times are in seconds, colours and levels go from 0 to 1, and bodies turn in radians a second.\n"
         "-- Other units stand behind the line. Percent are those of the screen, or of the component around,\n"
@@ -61,7 +63,7 @@ int main() {
         "-- the user, as Main is. Places on the screen go from -1 to 1 here, with y upwards.\n"
         "-- Every button of the mouse is number 0, and those of any gamepad are input.kJoypadButtonPS3...\n"
         "-- At a host, onUserEnterSession also tells of those who only look at its sessions: greet in\n"
-        "-- onUserEnterScene. In onSensorCollisionEnd, hOtherObject is nil when it has gone.");
+        "-- onUserEnterScene. In events of sensors, hOtherObject is nil when it has gone.");
     for (const AIEvent& event : kAIEvents) {
         constexpr const char* kReceivers[] = {"function Model", "function ModelOfObject", "function Main"};
         PrintFunction(kReceivers[event.receiver], event.name, event.arguments, "");

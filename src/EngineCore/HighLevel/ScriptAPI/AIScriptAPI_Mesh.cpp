@@ -176,12 +176,15 @@ constexpr ScriptFunction kFunctions[] = {
     {"getSubsetVertexNormal", "i, j, k", "hMesh, nSubset, nVertex", GetVector<GFXVertexBuffer::kNormal>},
     {"setSubsetVertexTexCoord", "", "hMesh, nSubset, nVertex, nSet, u, v", Call<SetTexCoord>},
     {"getSubsetVertexTexCoord", "u, v", "hMesh, nSubset, nVertex, nSet", Call<GetTexCoord>},
-    {"setSubsetIndexValue", "", "hMesh, nSubset, nLOD, nIndex, nValue", Call<SetIndex>},
+    {"setSubsetIndexValue", "", "hMesh, nSubset, nLOD, nIndex, nValue", Call<SetIndex>,
+     "up to 65535: what needs more vertices needs more subsets"},
     {"getSubsetIndexValue", "nValue", "hMesh, nSubset, nLOD, nIndex", Call<GetIndex>},
-    {"computeSubsetVertexNormals", "", "hMesh, nSubset, nAngle", Call<ComputeNormals>},
+    {"computeSubsetVertexNormals", "", "hMesh, nSubset, nAngle", Call<ComputeNormals>,
+     "below 360, the vertices of a subset with indices get new numbers"},
     {"computeSubsetVertexTangents", "", "hMesh, nSubset",
      [](const Subset& subset) { subset->BuildTangentSpace(); }},
-    {"updateBoundingVolumes", "", "hMesh", Call<UpdateBoundingVolumes>},
+    {"updateBoundingVolumes", "", "hMesh", Call<UpdateBoundingVolumes>,
+     "others collide with the old shape until the object's scale changes, however little"},
     {"getResourceHandle", "hMesh", "sName", Call<GetLoadedMesh>},
 };
 

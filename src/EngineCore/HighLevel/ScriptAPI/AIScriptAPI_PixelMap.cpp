@@ -59,7 +59,8 @@ constexpr ScriptFunction kFunctions[] = {
     {"drawPoint", "", "hPixelMap, x, y", Call<&GFXPixelMap::DrawPoint>},
     {"drawLine", "", "hPixelMap, x1, y1, x2, y2", Call<&GFXPixelMap::DrawLine>},
     {"drawRectangle", "", "hPixelMap, x1, y1, x2, y2", Call<&GFXPixelMap::DrawRectangle>},
-    {"saveToTexture", "bOK", "hPixelMap, sName", Call<&GFXPixelMap::SaveToTexture>},
+    {"saveToTexture", "bOK", "hPixelMap, sName", Call<&GFXPixelMap::SaveToTexture>,
+     "after a new start, cache.getFileStatus ( \"Name.tga\" ) brings it back"},
     {"getResourceHandle", "hPixelMap", "sName", Call<GetLoadedPixelMap>, "nil before something shows it"},
 };
 

@@ -206,7 +206,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"isInstalled", "bYes", "sPackURI", AskHost<&EngineServices::IsInstalled>},
     {"getInstallationStatus", "nStatus", "sPackURI", AskHost<&EngineServices::GetInstallationStatus>},
     {"launch", "bOK", "sPackURI, sConfURI", AskHostTwice<&EngineServices::Launch>,
-     "the second is \"none\", or a document with variables for the next game's user, such as "
+     "the second is \"none\", or names a file with variables for the next game's user, such as "
      "<T><VE i=\"0\"><V t=\"1\" n=\"nScore\">42</V></VE></T>; i is the user's ID, 0 without a login"},
     {"getLanguage", "", "", [] { return SystemUtils::GetLanguage(); }, kInternal},
 };
