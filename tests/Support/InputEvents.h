@@ -20,10 +20,6 @@ public:
         event.motion = {event.type, 0, m_windowID, which, 0, x, y, moveX, 0};
         SDL_PushEvent(&event);
     }
-    /// The mouse comes into the window, or leaves it.
-    void CrossEdge(bool isInside) const {
-        ChangeWindow(isInside ? SDL_WINDOWEVENT_ENTER : SDL_WINDOWEVENT_LEAVE);
-    }
     void ChangeWindow(SDL_WindowEventID change) const {
         SDL_Event event = Create(SDL_WINDOWEVENT);
         event.window.windowID = m_windowID;

@@ -112,14 +112,14 @@ void DYNController::SetAngularVelocity(const Vector3& velocity) {
 }
 
 void DYNController::AddForce(const Vector3& force) {
-    if (!IsPaused()) AddTo(m_frameForce, force);
+    if (!IsScenePaused()) AddTo(m_frameForce, force);
 }
 
 void DYNController::AddTorque(const Vector3& torque) {
-    if (!IsPaused()) AddTo(m_frameTorque, torque);
+    if (!IsScenePaused()) AddTo(m_frameTorque, torque);
 }
 
-bool DYNController::IsPaused() const {
+bool DYNController::IsScenePaused() const {
     const Scene* scene = GetObject()->GetScene();
     return scene && scene->IsPaused();
 }
@@ -263,7 +263,7 @@ void DYNController::FollowObject(bool force) {
     if (!IsEnabled(kDynamics)) m_manager->WakeBodies(GetBounds());
     m_shown = place;
     if (hasTurned) {
-        // It turns around the object's origin.
+        // Where the object moves as well, it turns around the object's origin.
         for (Place* end : {&m_previous, &m_next}) {
             const Vector3 inObject = place.rotation.TransformVector(offset);
             if (hasMoved) end->position += offset - end->rotation.GetConjugate().TransformVector(inObject);
@@ -271,8 +271,9 @@ void DYNController::FollowObject(bool force) {
         }
         dBodySetQuaternion(m_body, ODE::Rotation(place.rotation).values);
     }
-    // While a body moves by itself, the object shows it a little late. The rest counts while a script moves
-    // it on from frame to frame: it falls as fast as others, and walls stop it. Who leaps is put there.
+    // While a body moves by itself, the object shows it a little late. The rest of its way counts while a
+    // script moves it on from frame to frame: it falls as fast as others, and walls stop it. Who leaps is put
+    // there.
     if (hasMoved || !IsAwake()) {
         for (Place* end : {&m_previous, &m_next}) {
             for (int axis = 0; axis < 3; ++axis) {

@@ -128,8 +128,7 @@ public:
     void SetLinearVelocity(const Vector3& velocity);
     const Vector3& GetAngularVelocity() const { return m_angularVelocity; }
     void SetAngularVelocity(const Vector3& velocity);
-    // Forces and torques act for a frame, which a paused scene doesn't have, and impulses at once. All of them
-    // add up.
+    // Forces and torques act for a frame, which a paused scene doesn't have, impulses at once. All add up.
     void AddForce(const Vector3& force);
     void AddTorque(const Vector3& torque);
     void AddLinearImpulse(const Vector3& impulse) { AddTo(m_linearImpulse, impulse); }
@@ -211,7 +210,7 @@ private:
     /// A number that is finite and not negative.
     static float GetAmount(float value) { return std::min(std::max(0.0f, value), Math::kLargest); }
     static Vector3 GetAmounts(const Vector3& v) { return {GetAmount(v.x), GetAmount(v.y), GetAmount(v.z)}; }
-    bool IsPaused() const;
+    bool IsScenePaused() const;
     static void AddTo(Vector3& sum, const Vector3& value);
 
     void CreateBody(BodyKind kind, const Vector3& size);

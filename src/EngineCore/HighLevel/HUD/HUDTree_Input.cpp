@@ -124,7 +124,7 @@ void HUDTree::EnterCharacter(HUDElement& edit, uint32_t character) {
 void HUDTree::UpdateFromMouse() {
     UpdateCursorRay();
     // A mouse that stops at the edge of the screen is over what ends there. Rounding must not put it beside.
-    // One that has gone farther is only told to be there.
+    // One that has gone farther has only left its cursor there.
     const INPDevice& device = *INPDevice::GetInstance();
     const bool isThere = device.GetMousePos() == m_input.cursorPosition && !device.HasMouseLeft();
     const float edge = isThere ? 1 - 1e-5f : 1;

@@ -185,8 +185,8 @@ void Object::SetParent(Object* parent, bool keepGlobal) {
     if (!m_parent) AddRef();
     m_parent = parent;
     SetStatus(kStatusHasParent, parent);
-    // A camera's own scale is that of all it sees, so it doesn't make up for its parent's. But what has a shape,
-    // too, is seen itself.
+    // A camera's own scale is that of all it sees, so it doesn't make up for its parent's. One that has a
+    // shape, too, is seen itself.
     const bool keepSize = !HasType(kTypeCamera) || HasType(kTypeShape);
     m_transform.SetParent(parent ? &parent->m_transform : nullptr, keepGlobal, keepSize);
     UpdateBoundingBox();

@@ -328,7 +328,7 @@ constexpr ScriptFunction kFunctions[] = {
     {"getFogColor", "r, g, b", "hScene", Get<GFXColor, &Settings::fog, &Settings::Fog::color>},
 };
 
-constexpr const char* kOldPlaces = "what has moved in this frame is still met at its old place";
+constexpr const char* kOldPlaces = "what has just moved is still met at its old place";
 
 constexpr ScriptFunction kFunctionsBehindOcean[] = {
     {"setColorLevels", "", "hScene, r, g, b, nFactor", SetEffect<&Settings::levels>},

@@ -53,7 +53,7 @@ private:
     struct Player {
         Ref<SNDMusic> music;
         SNDDevice::Channel channel;  ///< null when the music can't play
-        float level = 1;             ///< what of the scene's volume it has
+        float level = 1;             ///< its share of the scene's volume
 
         /// Silence is what it should be without doing anything.
         bool IsWorking() const { return !music || (channel && channel->IsPlaying()); }

@@ -523,9 +523,9 @@ TEST_F(HUDTree_InputTest, AMouseThatLeavesTheWindowLeavesTheButtonsAtItsEdge) {
     AddAt(HUDElement::kTypeButton, "a", {-0.9f, 0.9f}, {0.2f, 0.2f});
     m_events.MoveMouse(0, 0);
     EXPECT_EQ(RunFrame(), "a.enter");
-    m_events.CrossEdge(false);
+    m_events.ChangeWindow(SDL_WINDOWEVENT_LEAVE);
     EXPECT_EQ(RunFrame(), "a.leave");
-    m_events.CrossEdge(true);
+    m_events.ChangeWindow(SDL_WINDOWEVENT_ENTER);
     EXPECT_EQ(RunFrame(), "a.enter");
 
     // A script may put its mouse beyond the edge as well.

@@ -139,7 +139,8 @@ void GFXLitDraw::SetupMapping(uint32_t unit, Map map) {
     matrix = GetMappingMatrix(mapping, translation, scale);
     // What flows for hours would lose its precision. Two pictures further, mirrored ones look the same, too.
     if (m_material.textureAddressingMode != GFXMaterial::kClampToEdge) {
-        for (const int axis : {12, 13}) matrix[axis] = std::fmod(matrix[axis], 2.f);
+        matrix[12] = std::fmod(matrix[12], 2.f);
+        matrix[13] = std::fmod(matrix[13], 2.f);
     }
     m_vertex.aTexMatrix[unit] = 1;
 }
